@@ -110,6 +110,7 @@ ConfirmDialog {
             focus: true
             mono: true
             readOnly: !root.typable
+            exactText: document
             acceptsByReturn: root.isOneLine
             takesLines: root.value.takesLines
             onAccepted: root.save()

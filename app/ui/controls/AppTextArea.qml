@@ -14,6 +14,8 @@ FieldFrame {
     property bool acceptsByReturn: false
     property bool takesLines: true
     readonly property alias textDocument: area.textDocument
+    // What the text belongs to, where each character counts when it is copied.
+    property SqlDocument exactText
     // How high the box must be to show all of the text.
     readonly property real wholeHeight: area.implicitHeight + 2 * view.anchors.margins
 
@@ -69,7 +71,7 @@ FieldFrame {
             onActiveFocusChanged: hasFreshKey = false
             Keys.onPressed: event => {
                 hasFreshKey = hasFreshKey || !event.isAutoRepeat;
-                event.accepted = !hasFreshKey;
+                event.accepted = !hasFreshKey || (root.exactText && exactCopy.press(event));
                 if (event.accepted || readOnly || ![Qt.Key_Return, Qt.Key_Enter].includes(event.key))
                     return;
                 if (event.modifiers & Qt.ShiftModifier && root.takesLines) {
@@ -83,6 +85,12 @@ FieldFrame {
             }
 
             ReadOnlyShortcuts { text: area }
+            ExactCopy {
+                id: exactCopy
+
+                text: area
+                document: root.exactText
+            }
 
             Keys.onTabPressed: nextItemInFocusChain(true).forceActiveFocus(Qt.TabFocusReason)
             Keys.onBacktabPressed: nextItemInFocusChain(false).forceActiveFocus(Qt.BacktabFocusReason)

@@ -303,15 +303,11 @@ FocusScope {
             Accessible.role: Accessible.EditableText
             Accessible.name: root.heading
 
-            // The item's own copy turns non-breaking spaces into blanks and so changes literals.
-            function copyByKey(event: var): bool {
-                const cuts = event.matches(StandardKey.Cut) && !readOnly;
-                if (selectionStart === selectionEnd || !(cuts || event.matches(StandardKey.Copy)))
-                    return false;
-                root.document.copy(selectionStart, selectionEnd);
-                if (cuts)
-                    remove(selectionStart, selectionEnd);
-                return true;
+            ExactCopy {
+                id: exactCopy
+
+                text: input
+                document: root.document
             }
 
             // The item's own way makes a document of the lines before it inserts them.
@@ -348,7 +344,7 @@ FocusScope {
             Keys.onPressed: event => {
                 scrolling.stop(); // it would lead away from the cursor
                 hasFreshKey = hasFreshKey || !event.isAutoRepeat;
-                if (!hasFreshKey || copyByKey(event) || pasteByKey(event) || breakLineByKey(event)
+                if (!hasFreshKey || exactCopy.press(event) || pasteByKey(event) || breakLineByKey(event)
                         || indentByKey(event)) {
                     event.accepted = true;
                     return;

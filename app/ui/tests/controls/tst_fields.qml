@@ -46,6 +46,13 @@ Item {
         }
     }
 
+    SqlDocument { id: value }
+    Component {
+        id: exactArea
+
+        AppTextArea { width: 300; exactText: value }
+    }
+
     Component {
         id: form
 
@@ -161,6 +168,18 @@ Item {
             keyClick(Qt.Key_Return);
             keyClick("b");
             compare(area.text, "a\nb");
+        }
+
+        function test_copiesToTheLetter() {
+            const text = "10\u00a0000\u2028x";
+            const field = createTemporaryObject(exactArea, page);
+            value.attach(field.textDocument, 18);
+            value.replaceText(text);
+            field.forceActiveFocus();
+            for (const key of [Qt.Key_A, Qt.Key_X, Qt.Key_V])
+                keyClick(key, Qt.ControlModifier);
+            compare(value.text(), text);
+            value.detach();
         }
 
         function test_aTextThatIsOnlyReadTakesNoShortcut() {
