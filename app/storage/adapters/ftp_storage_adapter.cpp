@@ -105,8 +105,10 @@ struct FtpStorageAdapter::Trust
 // The server will not do it, whoever asks again: not allowed, or a name that it does not take.
 bool FtpStorageAdapter::Ending::isRefusal() const
 {
-    return status == 500 || status == 502 || status == 504 || status == 532 || status == 550
-        || status == 553;
+    // Some say the same behind the data, when the disk is full.
+    return code != CURLE_PARTIAL_FILE
+        && (status == 500 || status == 502 || status == 504 || status == 532 || status == 550
+            || status == 553);
 }
 
 FtpStorageAdapter::FtpStorageAdapter(const StorageHost &host)
@@ -123,6 +125,7 @@ void FtpStorageAdapter::prepareTls(CurlRequest &request) const
         return;
     // Anything less goes on in clear when the server refuses TLS.
     request.set(CURLOPT_USE_SSL, long(CURLUSESSL_ALL));
+    request.set(CURLOPT_SSLVERSION, m_newestTls);
     request.set(CURLOPT_SSL_VERIFYHOST, m_trust->keptHash.isEmpty() ? 2L : 0L);
     request.set(CURLOPT_SSL_CTX_DATA, m_trust.get());
     request.set(
@@ -148,18 +151,31 @@ void FtpStorageAdapter::prepare(CurlRequest &request, const QString &path) const
     prepareTls(request);
 }
 
+// What the server said of the end: the first line of a longer answer, whose last may tell the
+// speed. Empty when it said nothing of it.
+QByteArray FtpStorageAdapter::lastReply(const Ending &ending)
+{
+    const QByteArray code = QByteArray::number(int(ending.status));
+    const QByteArrayList lines = ending.replies.trimmed().split('\n');
+    if (!lines.last().startsWith(code))
+        return {};
+    qsizetype line = lines.size() - 1;
+    while (line > 0 && lines[line - 1].startsWith(code + '-'))
+        --line;
+    return lines[line].trimmed();
+}
+
 FtpStorageAdapter::Ending FtpStorageAdapter::run(CurlRequest &request) const
 {
     Ending ending;
     request.onHeader([&ending](QByteArrayView line) { ending.replies.append(line); });
     ending.code = request.run();
     ending.status = request.status();
-    const QByteArray said = ending.replies.trimmed();
-    const QByteArray lastLine = said.sliced(said.lastIndexOf('\n') + 1);
-    const bool hasReply
-        = ending.status >= 400 && lastLine.startsWith(QByteArray::number(int(ending.status)));
-    if (!ending.isOk())
-        ending.text = hasReply ? textOfName(lastLine) : request.errorText(ending.code);
+    if (!ending.isOk()) {
+        ending.text = ending.status >= 400 ? textOfName(lastReply(ending)) : QString();
+        if (ending.text.isEmpty())
+            ending.text = request.errorText(ending.code);
+    }
     return ending;
 }
 
@@ -208,7 +224,11 @@ void FtpStorageAdapter::connect(const StorageLink &link)
     refuseLineBreaks(m_host.readUsername() + m_host.readPassword());
     m_link = link;
     m_connection = std::make_unique<CurlConnection>(link);
-    const Ending ending = command({});
+    Ending ending = command({});
+    if (ending.code == CURLE_SSL_CONNECT_ERROR) {
+        m_newestTls = CURL_SSLVERSION_MAX_DEFAULT;
+        ending = command({});
+    }
     if (!ending.isOk()) {
         fail(
             u"FTP: Failed to connect to %1:%2"_s.arg(m_host.readAddress()).arg(m_host.readPort(21)),
@@ -312,13 +332,18 @@ bool FtpStorageAdapter::isFile(const QString &path, qint64 *size)
     return true;
 }
 
+FtpStorageAdapter::Ending FtpStorageAdapter::enter(const QString &folder)
+{
+    CurlRequest request(*m_connection);
+    prepare(request, folder + u'/');
+    request.set(CURLOPT_NOBODY, 1L);
+    return run(request);
+}
+
 // What a name or a link stands for: a folder can be entered.
 void FtpStorageAdapter::learnKind(const QString &path, RemoteEntry &entry)
 {
-    CurlRequest enter(*m_connection);
-    prepare(enter, path + u'/');
-    enter.set(CURLOPT_NOBODY, 1L);
-    const Ending entered = run(enter);
+    const Ending entered = enter(path);
     entry.isDirectory = entered.isOk();
     if (entry.isDirectory) {
         entry.size = 0;
@@ -520,6 +545,10 @@ void FtpStorageAdapter::upload(const QString &path, QIODevice &from, const QStri
     if (!m_connection)
         throw StorageError(u"FTP: Not connected"_s);
     refuseLineBreaks(path);
+    // Some servers tell the size of a folder too, and let a file take the place of a link to one.
+    // Only entering it shows what it is.
+    if (enter(path).isOk())
+        throw StorageError(u"FTP: There is a folder of the name "_s + path);
     // Most files are new, and STAT would look for them in the whole folder.
     const QByteArray time = '\n' + command({"*MDTM " + bytesOfName(path)}).replies;
     const bool isNew = !time.contains("\n213 ");

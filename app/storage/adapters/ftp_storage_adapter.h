@@ -40,12 +40,14 @@ private:
     void prepareTls(CurlRequest &request) const;
     Ending run(CurlRequest &request) const;
     Ending command(const QByteArrayList &commands);
+    static QByteArray lastReply(const Ending &ending);
     static bool isLost(const Ending &ending);
     [[noreturn]] void fail(const QString &text, const Ending &ending) const;
 
     QList<FtpItem> itemsOf(const QString &folder);
     void addMissingNames(const QString &folder, QList<FtpItem> &items);
     Ending list(const QString &folder, const char *command, QByteArray &text);
+    Ending enter(const QString &folder);
     bool isFile(const QString &path, qint64 *size = nullptr);
     void learnKind(const QString &path, RemoteEntry &entry);
     std::optional<FtpItem> look(const QString &path);
@@ -63,6 +65,7 @@ private:
     const QByteArray m_urlStart;
     StorageLink m_link;
     std::shared_ptr<Trust> m_trust;
+    long m_newestTls = CURL_SSLVERSION_MAX_TLSv1_2;
     bool m_getsTickets = true;
     std::unique_ptr<CurlConnection> m_connection;
     QSet<QByteArray> m_unknownCommands; // to list with

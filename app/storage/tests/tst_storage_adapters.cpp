@@ -38,6 +38,8 @@ private Q_SLOTS:
             << "FTP: Failed to download %1: 550 Could not get file size.";
         QTest::newRow("FTPS implicit")
             << "FTP: Failed to download %1: 550 Could not get file size.";
+        QTest::newRow("FTPS by MLSD")
+            << "FTP: Failed to download %1: 550 nothing: No such file or directory";
         QTest::newRow("S3 by path") << "S3 GetObject failed (404)";
         QTest::newRow("S3 by host") << "S3 GetObject failed (404)";
     }
@@ -83,6 +85,12 @@ private Q_SLOTS:
             QVERIFY(!failureOf([&] { store.upload(nothing + "/x.txt", "x"); }).isEmpty());
             QVERIFY(!failureOf([&] { store.list(nothing); }).isEmpty());
             QVERIFY(!failureOf([&] { store.createFolder(inner); }).isEmpty());
+            // A file takes the place of no folder, nor of a link to one.
+            const QString link = joinRemotePath(folder, "current");
+            QVERIFY(QFile::link(inner, link));
+            QVERIFY(!failureOf([&] { store.upload(inner, "x"); }).isEmpty());
+            QVERIFY(!failureOf([&] { store.upload(link, "x"); }).isEmpty());
+            QVERIFY(QFileInfo(link).isSymLink() && QFile::remove(link));
         }
 
         for (const RemoteEntry &left : store.list(folder))
