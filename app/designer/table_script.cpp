@@ -154,10 +154,10 @@ void TableChanges::compareColumn(const ColumnDefinition &definition, const Colum
     }
     if (haveSameReference(before, *now))
         return;
-    for (const ForeignKey &key : std::as_const(table.foreignKeys)) {
-        if (key.columns == alone)
-            lostForeignKeys.append(key);
-    }
+    // The form shows the first one. Others of the same column stay.
+    const auto shown = std::ranges::find(table.foreignKeys, alone, &ForeignKey::columns);
+    if (shown != table.foreignKeys.end())
+        lostForeignKeys.append(*shown);
     if (now->hasReference())
         newForeignKeys.append(foreignKeyOf(dialect, *now, table.name, table.foreignKeys));
 }

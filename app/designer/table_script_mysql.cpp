@@ -82,6 +82,16 @@ private:
             || std::ranges::any_of(m_changes.table.foreignKeys, has);
     }
 
+    // With the row that it leads to. The server computes no other column from such a one.
+    bool changesByItself(const QString &column) const
+    {
+        static const QStringList passive{u"NO ACTION"_s, u"RESTRICT"_s};
+        return std::ranges::any_of(m_changes.table.foreignKeys, [&column](const ForeignKey &key) {
+            return key.columns.contains(column, Qt::CaseInsensitive)
+                && !(passive.contains(key.onDelete) && passive.contains(key.onUpdate));
+        });
+    }
+
     bool renamesKeyColumn() const
     {
         const auto takesNameOfRemoved = [this](const KeptColumn &column) {
@@ -299,7 +309,8 @@ private:
         }
         const TableTextColumn *source = m_text.column(column.sourceName);
         const bool copiesByItself = column.copiesRows && source
-            && !source->has(ClauseKind::AutoIncrement) && !source->has(ClauseKind::Generated);
+            && !source->has(ClauseKind::AutoIncrement) && !source->has(ClauseKind::Generated)
+            && !changesByItself(column.sourceName);
         if (copiesByItself) {
             // Without an UPDATE, which would fire triggers and set every ON UPDATE column to now.
             m_actions.append(u"ADD COLUMN "_s + lineOfCopy(column) + u" AS ("_s + sourceOf(column)

@@ -53,20 +53,37 @@ private:
     const QString &name() const { return m_changes.table.name; }
     QString finalName() const { return m_changes.newName.isEmpty() ? name() : m_changes.newName; }
 
+    static bool isOf(const QString &column, const TableTextConstraint &constraint,
+                     TableTextConstraint::Kind kind)
+    {
+        return constraint.kind == kind && constraint.columns.size() == 1
+            && constraint.columns.first().compare(column, Qt::CaseInsensitive) == 0;
+    }
+
     // What the text says of one column alone, in its line or behind the columns.
-    void removeKeys(const QString &column, TableTextConstraint::Kind kind, ClauseKind clause)
+    void removeUniqueKeys(const QString &column)
     {
         if (TableTextColumn *line = m_text.column(column))
-            line->setClause(clause, {});
+            line->setClause(ClauseKind::Unique, {});
         for (qsizetype i = m_text.constraints.size() - 1; i >= 0; --i) {
-            const QStringList &columns = m_text.constraints[i].columns;
-            if (m_text.constraints[i].kind == kind && columns.size() == 1
-                && columns.first().compare(column, Qt::CaseInsensitive) == 0)
+            if (isOf(column, m_text.constraints[i], TableTextConstraint::Unique))
                 m_text.removeConstraint(i);
         }
     }
 
-    // DROP COLUMN refuses what has a key.
+    // The first one, as the catalogue reads them: others of the same column stay.
+    void removeReference(TableTextColumn &line)
+    {
+        if (line.has(ClauseKind::References))
+            return line.setClause(ClauseKind::References, {});
+        const auto key = std::ranges::find_if(m_text.constraints, [&line](const auto &constraint) {
+            return isOf(line.name, constraint, TableTextConstraint::ForeignKey);
+        });
+        if (key != m_text.constraints.end())
+            m_text.removeConstraint(key - m_text.constraints.begin());
+    }
+
+    // DROP COLUMN refuses what has a key or an index.
     void freeColumn(const QString &column)
     {
         if (TableTextColumn *line = m_text.column(column))
@@ -78,10 +95,9 @@ private:
             if (isKey && constraint.columns.contains(column, Qt::CaseInsensitive))
                 m_text.removeConstraint(i);
         }
-        for (const UniqueKey &key : m_changes.table.uniqueKeys) {
-            if (!key.isConstraint && key.columns.contains(column)
-                && !m_lostIndexes.contains(key.name))
-                m_lostIndexes.append(key.name);
+        for (const QString &index : m_changes.table.indexesOfColumns.values(column)) {
+            if (!m_lostIndexes.contains(index))
+                m_lostIndexes.append(index);
         }
     }
 
@@ -105,13 +121,13 @@ private:
             if (key.columns != QStringList{old})
                 continue;
             if (key.isConstraint)
-                removeKeys(old, TableTextConstraint::Unique, ClauseKind::Unique);
+                removeUniqueKeys(old);
             else
                 m_lostIndexes.append(key.name);
         }
         for (const ForeignKey &key : m_changes.lostForeignKeys) {
             if (key.columns == QStringList{old})
-                removeKeys(old, TableTextConstraint::ForeignKey, ClauseKind::References);
+                removeReference(*line);
         }
         for (const ForeignKey &key : m_changes.newForeignKeys) {
             if (key.columns == QStringList{column.now.writtenName()})

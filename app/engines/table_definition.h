@@ -3,6 +3,7 @@
 #include "sql/column_definition.h"
 
 #include <QList>
+#include <QMultiMap>
 
 // One column as the server has it, in the server's own words.
 struct ColumnDefinition
@@ -49,6 +50,7 @@ struct TableDefinition
     QString primaryKeyName;
     QList<UniqueKey> uniqueKeys;
     QList<ForeignKey> foreignKeys;
+    QMultiMap<QString, QString> indexesOfColumns; // SQLite only: those that have a name
     // MySQL family and SQLite: the server's own statements, the table's first. Without the number
     // that the next row gets.
     QStringList texts;

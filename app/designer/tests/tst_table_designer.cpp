@@ -46,6 +46,8 @@ private Q_SLOTS:
     void copiesValuesAndNothingElse();
     void removesAColumnWithItsKeys_data() { addEngines(); }
     void removesAColumnWithItsKeys();
+    void changesOneOfTwoForeignKeys_data() { addEngines(); }
+    void changesOneOfTwoForeignKeys();
     void beginsToCountBehindTheLargestNumber_data() { addEngines(); }
     void beginsToCountBehindTheLargestNumber();
     void cutsNoValueShort_data() { addEngines(); }
@@ -561,6 +563,11 @@ void TestTableDesigner::copiesValuesAndNothingElse()
     QCOMPARE(table.state.sourceType().toLower(), "text");
     QCOMPARE(table.save(), "done");
     QCOMPARE(rows("id, note, note_copy, a, at"), before);
+
+    const QString keys = rows("id, parent_id, parent_id, a, at");
+    DesignedTable key(m_tree, session, tableName, TableDesignerState::DuplicateColumn, "parent_id");
+    QCOMPARE(key.save(), "done");
+    QCOMPARE(rows("id, parent_id, parent_id_copy, a, at"), keys);
 }
 
 void TestTableDesigner::removesAColumnWithItsKeys()
@@ -569,10 +576,27 @@ void TestTableDesigner::removesAColumnWithItsKeys()
     DatabaseSession *session = m_tree.open(engine);
     m_tree.stored("CREATE TABLE t (id int PRIMARY KEY, a int, b int, UNIQUE (a, b))");
     m_tree.stored("INSERT INTO t VALUES (1, 5, 1), (2, 5, 2)");
+    m_tree.stored("CREATE INDEX ib ON t (b)");
     DesignedTable table(m_tree, session, "t");
     table.state.removeColumn(table.row("b"));
     QCOMPARE(table.save(), "done");
     QCOMPARE(m_tree.stored("SELECT sum(a) FROM t"), "10");
+}
+
+void TestTableDesigner::changesOneOfTwoForeignKeys()
+{
+    QFETCH(QString, engine);
+    DatabaseSession *session = m_tree.open(engine);
+    m_tree.stored("CREATE TABLE p (id int PRIMARY KEY)");
+    m_tree.stored("CREATE TABLE t (a int, CONSTRAINT f1 FOREIGN KEY (a) REFERENCES p (id), "
+                  "CONSTRAINT f2 FOREIGN KEY (a) REFERENCES p (id))");
+    DesignedTable table(m_tree, session, "t");
+    table.state.setReference(table.row("a"),
+                             {{"table", "p"}, {"column", "id"}, {"action", "CASCADE"}});
+    QCOMPARE(table.save(), "done");
+    const QString dump = dumpOf(m_tree.profile).join(' ');
+    QCOMPARE(dump.count("REFERENCES"), 2);
+    QCOMPARE(dump.count("ON DELETE CASCADE"), 1);
 }
 
 void TestTableDesigner::beginsToCountBehindTheLargestNumber()

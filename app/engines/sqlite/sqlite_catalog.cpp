@@ -205,6 +205,13 @@ public:
             }
             definition.uniqueKeys.last().columns.append(indexes->cell(row, 2).toText());
         }
+        const auto named = session.query(
+            u"SELECT c.name, i.name FROM pragma_index_list(%1) i "
+            "JOIN pragma_index_xinfo(i.name) c ON c.key AND c.cid >= 0 WHERE i.origin = 'c'"_s.arg(
+                name));
+        for (qint64 row = 0; row < named->rowCount(); ++row)
+            definition.indexesOfColumns.insert(named->cell(row, 0).toText(),
+                                               named->cell(row, 1).toText());
         addFromText(definition, session, TableText(dialect, definition.texts.first()));
         return definition;
     }

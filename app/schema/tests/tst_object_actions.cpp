@@ -525,6 +525,14 @@ void TestObjectActions::takesObjectsAway_data()
                             << ""
                             << "b\"c"
                             << "SELECT count(*) FROM pg_attribute WHERE attname = 'b\"c'";
+    QTest::newRow("column with an index")
+        << "SQLite"
+        << "CREATE TABLE t (a, b); CREATE UNIQUE INDEX ib ON t (a, b)"
+        << "Tables"
+        << "t"
+        << ""
+        << "b"
+        << "SELECT count(*) FROM pragma_table_info('t') WHERE name = 'b'";
     QTest::newRow("view") << "MariaDB"
                           << "CREATE VIEW v AS SELECT 1"
                           << "Views"
