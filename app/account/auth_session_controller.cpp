@@ -229,7 +229,7 @@ QCoro::Task<void> AuthSessionController::renew()
 static bool isFinal(const BackendError &error)
 {
     return error.kind == BackendError::Refused && error.status >= 400 && error.status < 500
-        && error.status != 408 && error.status != 429;
+        && error.status != 408 && error.status != 413 && error.status != 429;
 }
 
 // Two copies of the program share one saved session, and each renewal spends the token of the one

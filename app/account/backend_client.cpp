@@ -140,14 +140,13 @@ QCoro::Task<BackendClient::Received> BackendClient::sendWith(Call call, QString 
         received->parts->append(reply->readAll());
         received->bytes += received->parts->last().size();
     };
-    connect(reply, &QNetworkReply::readyRead, this,
-            [reply, received, take, most = m_readLimits.bytes] {
-                take();
-                if (received->bytes <= most)
-                    return;
-                qCWarning(accountLog, "An answer of the account service has no end");
-                reply->abort();
-            });
+    connect(reply, &QNetworkReply::readyRead, this, [reply, received, take, most = m_limits.bytes] {
+        take();
+        if (received->bytes <= most)
+            return;
+        qCWarning(accountLog, "An answer of the account service has no end");
+        reply->abort();
+    });
     connect(reply, &QNetworkReply::finished, this, [reply, received, take, finished] {
         if (reply->isOpen()) // else it was given up
             take();
@@ -166,11 +165,12 @@ QCoro::Task<BackendClient::Received> BackendClient::sendWith(Call call, QString 
     auto *timeOut = new QTimer(reply);
     connect(timeOut, &QTimer::timeout, reply, &QNetworkReply::abort);
     timeOut->start(patience);
-    // Thousands of rows take longer on a slow line, and are welcome as long as they keep coming.
-    if (call.method == "GET") {
-        connect(reply, &QNetworkReply::downloadProgress, timeOut, [timeOut] { timeOut->start(); });
-        QTimer::singleShot(m_readLimits.time, reply, &QNetworkReply::abort);
-    }
+    // Thousands of rows, or a long text, take longer on a slow line, and may as long as they keep
+    // moving.
+    const auto progress
+        = call.method == "GET" ? &QNetworkReply::downloadProgress : &QNetworkReply::uploadProgress;
+    connect(reply, progress, timeOut, [timeOut] { timeOut->start(); });
+    QTimer::singleShot(m_limits.time, reply, &QNetworkReply::abort);
     co_return co_await finished.wait();
 }
 
@@ -203,6 +203,10 @@ QCoro::Task<BackendClient::Received> BackendClient::send(Call call)
         co_return answer;
     const QJsonObject error = answer.document.object();
     const QString text = error.value("message"_L1).toString();
+    // A server before the service says that, also in a page of its own, and will each time.
+    if (answer.status == 413 && text.isEmpty())
+        throw BackendError(BackendError::Refused, m_translator.translate(u"account_too_large"_s),
+                           answer.status);
     if (answer.status < 400 || text.isEmpty()) {
         qCInfo(accountLog, "The account service does not answer (status %d)", answer.status);
         throw unreachable();
@@ -255,7 +259,7 @@ QCoro::Task<std::optional<QJsonArray>> BackendClient::selectAll(ActFor who, Tabl
         if (next.total != first.total || next.rows.size() < 2 || next.rows.first() != all.last())
             co_return std::nullopt;
         bytes += next.bytes;
-        if (bytes > m_readLimits.bytes)
+        if (bytes > m_limits.bytes)
             throw unreachable();
         for (qsizetype place = 1; place < next.rows.size(); ++place)
             all.append(next.rows[place]);

@@ -67,7 +67,7 @@ private:
 };
 
 // Speaks to the account service. Everything throws BackendError, and ends within the client's
-// patience a request; rows that are read may take longer while they keep coming, up to its limits.
+// patience a request; what is read or sent may take longer while it keeps moving, up to its limits.
 class BackendClient : public QObject
 {
     Q_OBJECT
@@ -79,14 +79,14 @@ public:
     ~BackendClient() override;
 
     void setPatience(std::chrono::seconds patience) { m_patience = patience; }
-    // What reading may take at most, however steadily the rows come: the time of one request, and
-    // the size of all rows together.
-    struct ReadLimits
+    // What may be taken at most, however steadily it moves: the time of one request, and the size
+    // of all rows that are read together.
+    struct Limits
     {
         std::chrono::seconds time = std::chrono::minutes(10);
         qsizetype bytes = 256 * 1024 * 1024;
     };
-    void setReadLimits(const ReadLimits &limits) { m_readLimits = limits; }
+    void setLimits(const Limits &limits) { m_limits = limits; }
 
     // All rows or an error, never a short list.
     QCoro::Task<QJsonArray> select(ActFor who, TableRows rows);
@@ -140,7 +140,7 @@ private:
     const Translator &m_translator;
     BackendTokens *const m_tokens;
     std::chrono::seconds m_patience{15};
-    ReadLimits m_readLimits;
+    Limits m_limits;
     // Made with the first request: making it takes longer than a start may.
     std::unique_ptr<QNetworkAccessManager> m_network;
 };

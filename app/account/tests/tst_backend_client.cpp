@@ -27,6 +27,8 @@ private Q_SLOTS:
     void tellsARefusalFromNoAnswer_data();
     void tellsARefusalFromNoAnswer();
     void waitsForRowsThatKeepComing();
+    void sendsAsLongAsItGoesOn_data();
+    void sendsAsLongAsItGoesOn();
     void waitsForNoAnswerWithoutEnd_data();
     void waitsForNoAnswerWithoutEnd();
     void readsAllRowsOfAServiceThatGivesFew();
@@ -237,6 +239,59 @@ void TestBackendClient::waitsForRowsThatKeepComing()
     QCOMPARE(awaited(client.select(ActFor::Anybody, deviceRows())).size(), 0);
 }
 
+// Takes a request a piece at a time, and answers once it has that many bytes.
+struct SlowReader
+{
+    SlowReader(qsizetype bytes, const QByteArray &answer)
+    {
+        server.listen(QHostAddress::LocalHost);
+        QObject::connect(&server, &QTcpServer::newConnection, &server, [this, bytes, answer] {
+            QTcpSocket *line = server.nextPendingConnection();
+            line->setReadBufferSize(pieceSize);
+            line->setSocketOption(QAbstractSocket::ReceiveBufferSizeSocketOption, pieceSize);
+            auto *pace = new QTimer(line);
+            QObject::connect(pace, &QTimer::timeout, line,
+                             [line, bytes, answer, taken = qsizetype(0)]() mutable {
+                                 const bool wasWaiting = taken < bytes;
+                                 taken += line->read(pieceSize).size();
+                                 if (wasWaiting && taken >= bytes)
+                                     line->write(answer);
+                             });
+            pace->start(200);
+        });
+    }
+
+    static constexpr int pieceSize = 1'000'000;
+    QTcpServer server;
+};
+
+void TestBackendClient::sendsAsLongAsItGoesOn_data()
+{
+    QTest::addColumn<int>("readBytes");
+    QTest::addColumn<QByteArray>("answer");
+    QTest::addColumn<QString>("failure");
+    const QByteArray tooLarge
+        = "HTTP/1.1 413 Content Too Large\r\nContent-Length: 13\r\n\r\n<html></html>";
+    QTest::newRow("taken") << 20'000'000
+                           << QByteArray("HTTP/1.1 201 Created\r\nContent-Length: 4\r\n\r\n[{}]")
+                           << QString();
+    QTest::newRow("too large") << 20'000'000 << tooLarge << u"refused 413"_s;
+    QTest::newRow("too large by its head") << 1000 << tooLarge << u"refused 413"_s;
+}
+
+void TestBackendClient::sendsAsLongAsItGoesOn()
+{
+    QFETCH(int, readBytes);
+    QFETCH(QByteArray, answer);
+    const SlowReader slow(readBytes, answer);
+    BackendSettings settings = testBackendSettings();
+    settings.address = QUrl(u"http://127.0.0.1:%1"_s.arg(slow.server.serverPort()));
+    BackendClient client(settings, ui.translator, nullptr);
+    client.setPatience(std::chrono::seconds(3));
+    const QJsonObject row{{u"device_name"_s, QString(20'000'000, u'x')}};
+    QTEST(failureOf(client.insertRepeatably(ActFor::Anybody, deviceRows(), row)), "failure");
+}
+
 void TestBackendClient::waitsForNoAnswerWithoutEnd_data()
 {
     QTest::addColumn<int>("seconds");
@@ -252,7 +307,7 @@ void TestBackendClient::waitsForNoAnswerWithoutEnd()
     QTest::failOnWarning(QRegularExpression(u"device not open"_s));
     const SlowServer slow(10'000);
     BackendClient client(slow.settings(), ui.translator, nullptr);
-    client.setReadLimits({std::chrono::seconds(seconds), bytes});
+    client.setLimits({std::chrono::seconds(seconds), bytes});
     QCOMPARE(failureOf(client.select(ActFor::Anybody, deviceRows())), "unreachable");
 }
 
