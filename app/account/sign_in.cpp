@@ -164,7 +164,10 @@ QCoro::Task<bool> SignIn::mayBringData(QString userId)
     const QString title = translate(u"account_other_title"_s);
     const QString text = account().ui().translator.translate(
         u"account_other_desc"_s, {{u"email"_s, m_held->session->user.email}});
-    co_return co_await account().ui().dialogs.confirm(title, text, u"Sign In"_s);
+    // It comes up by itself behind the last digit of the code. Whoever ends that by Return has not
+    // read it, so the keyboard is on "Cancel", as it is without a main action.
+    const QString agree = u"Sign In"_s;
+    co_return co_await account().ui().dialogs.confirm(title, text, agree, DialogAction::Plain);
 }
 
 QCoro::Task<void> SignIn::join()

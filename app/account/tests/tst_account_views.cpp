@@ -264,7 +264,10 @@ void TestAccountViews::warnsBeforeDataGoToAnotherAccount()
         QVERIFY(window.shows(u"Enter Verification Code"_s));
         window.type(window.mailed(other));
         QVERIFY(window.shows(u"Another account was used here"_s));
-        window.choose(u"Sign In"_s, answer);
+        if (answer == u"Cancel")
+            window.key(Qt::Key_Return); // behind the code, by habit
+        else
+            window.choose(u"Cancel"_s, answer);
         QTRY_COMPARE(window.account.isSignedIn(), answer == u"Sign In");
         if (answer == u"Cancel") {
             QVERIFY(window.shows(u"Sign In or Register"_s));
