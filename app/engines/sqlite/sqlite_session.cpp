@@ -30,11 +30,26 @@ void SqliteSession::Close::operator()(sqlite3 *handle) const
 SqliteSession::SqliteSession() = default;
 SqliteSession::~SqliteSession() = default;
 
+static bool isTemporary(const QString &path)
+{
+    return path.isEmpty() || path == ":memory:"_L1;
+}
+
+// The file may have been removed or another one put in its place. What is written to the old one is
+// lost, and the library says nothing.
+bool SqliteSession::isLinkAlive()
+{
+    int hasMoved = 0;
+    if (!isTemporary(m_path))
+        sqlite3_file_control(m_handle.get(), "main", SQLITE_FCNTL_HAS_MOVED, &hasMoved);
+    return hasMoved == 0;
+}
+
 void SqliteSession::open(const ServerLogin &login, const QString &path)
 {
-    const bool isTemporary = path.isEmpty() || path == ":memory:"_L1;
-    const QString file = isTemporary ? path : typedPath(path);
-    if (!isTemporary && !QFile::exists(file)) {
+    const bool isFile = !isTemporary(path);
+    const QString file = isFile ? typedPath(path) : path;
+    if (isFile && !QFile::exists(file)) {
         throw EngineError(EngineError::ConnectFailed,
                           u"Database file not found at \"%1\". The file may have been "
                           "deleted, moved, or is inaccessible."_s.arg(file));
@@ -43,7 +58,7 @@ void SqliteSession::open(const ServerLogin &login, const QString &path)
     // handle serves one thread, and locks around every cell cost a third of the time of a large
     // result.
     const int flags
-        = SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX | (isTemporary ? SQLITE_OPEN_CREATE : 0);
+        = SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX | (isFile ? 0 : SQLITE_OPEN_CREATE);
     sqlite3 *opened = nullptr;
     const int result = sqlite3_open_v2(file.toUtf8().constData(), &opened, flags, nullptr);
     std::unique_ptr<sqlite3, Close> handle(opened);

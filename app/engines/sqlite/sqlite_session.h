@@ -17,7 +17,7 @@ public:
 
     void useDatabase(const QString &path) override;
     bool isOpen() const override { return m_handle != nullptr; }
-    bool isLinkAlive() override { return true; }
+    bool isLinkAlive() override;
 
 protected:
     void open(const ServerLogin &login, const QString &path) override;

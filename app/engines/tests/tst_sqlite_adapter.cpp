@@ -37,6 +37,7 @@ private Q_SLOTS:
     void findsTypedPathsFromTheHomeFolder();
     void sharesADatabaseInMemory();
     void stopsWaitingForALockWhenCancelled();
+    void writesNothingIntoAFileThatIsGone();
 };
 
 void TestSqliteAdapter::readsEachCellByItsOwnType_data()
@@ -252,6 +253,34 @@ void TestSqliteAdapter::stopsWaitingForALockWhenCancelled()
     QCOMPARE(awaited(std::move(run)).last().error->kind, EngineError::Cancelled);
     awaited(holder->execute(u"COMMIT"_s));
     QCOMPARE(awaited(other->execute(u"INSERT INTO t VALUES (2)"_s)), 1);
+}
+
+void TestSqliteAdapter::writesNothingIntoAFileThatIsGone()
+{
+    const QTemporaryDir folder;
+    const QString path = folder.filePath(u"shop.db"_s);
+    const QString copy = folder.filePath(u"copy.db"_s);
+    QVERIFY(QFile(path).open(QFile::WriteOnly));
+    const auto adapter = connectedTo(path);
+    awaited(adapter->execute(u"PRAGMA journal_mode = wal; CREATE TABLE t (a)"_s));
+    awaited(adapter->execute(u"VACUUM INTO '%1'"_s.arg(copy)));
+    const auto remove = [&path] {
+        for (const char *end : {"", "-wal", "-shm"})
+            QFile::remove(path + QLatin1String(end));
+    };
+    remove();
+    QVERIFY(QFile::rename(copy, path));
+    awaited(adapter->execute(u"INSERT INTO t VALUES (1)"_s));
+    const auto rows = awaited(connectedTo(path)->query(u"SELECT a FROM t"_s));
+    QCOMPARE(rows->rowCount(), 1);
+
+    awaited(adapter->execute(u"BEGIN; INSERT INTO t VALUES (2)"_s));
+    remove();
+    for (const char *expected : {"The open transaction was rolled back", "not found"}) {
+        const auto outcomes = awaited(adapter->run(u"INSERT INTO t VALUES (3)"_s));
+        QVERIFY2(outcomes.last().error->message.contains(QLatin1String(expected)),
+                 qPrintable(outcomes.last().error->message));
+    }
 }
 
 QTEST_GUILESS_MAIN(TestSqliteAdapter)
