@@ -199,8 +199,11 @@ QCoro::Task<void> TransferJob::run(QString database, Work work)
                  .text = what
                      + (isLostExport ? u"Connection lost. No file was written."_s : error.message)};
         if (error.kind == EngineError::Cancelled) {
+            // A script can hang on its way into another database, behind much that it has done.
+            const bool hasRun = m_notes->figures().done > 0;
             m_end = {.kind = TransferEnd::Cancelled,
                      .text = m_isExport ? u"Cancelled. No file was written."_s
+                         : hasRun       ? u"Cancelled. What was committed before it stays done."_s
                                         : u"Cancelled. Nothing was imported."_s};
         }
     }

@@ -1,5 +1,6 @@
 #include "import_export/transfer_jobs.h"
 #include "testing/fixtures/tree_window.h"
+#include "testing/servers/relay.h"
 #include "ui/module_file.h"
 
 #include <QStyleHints>
@@ -19,6 +20,7 @@ private Q_SLOTS:
     void fillsATableWholeOrNotAtAll();
     void keepsRunningUntilToldToStop();
     void tellsThatALostExportWroteNothing();
+    void tellsWhatStaysOfAScriptThatHangs();
 
 private:
     QString write(const QString &name, const QByteArray &content)
@@ -182,6 +184,30 @@ void TestTransferJob::tellsThatALostExportWroteNothing()
     QTRY_COMPARE(m_tree.stored("SELECT count(*)" + sleeper), "1");
     m_tree.stored("SELECT pg_terminate_backend(pid)" + sleeper);
     QTRY_COMPARE(job->endText(), "Export failed: Connection lost. No file was written.");
+}
+
+void TestTransferJob::tellsWhatStaysOfAScriptThatHangs()
+{
+    m_tree.open("PostgreSQL");
+    const QString other = PostgresServer::instance().createDatabase();
+    const auto port = quint16(m_tree.profile.port);
+    const auto cancelWhileEntering = [&](const QByteArray &begin) {
+        Relay relay(port);
+        m_tree.profile.port = relay.port();
+        TransferJob *job = m_jobs.jobOf(m_tree.open());
+        relay.breakAfter(Relay::ToServer, other.toUtf8(), Relay::Stall);
+        job->importScript(write("entering.sql", begin + "\\connect " + other.toUtf8() + "\n"),
+                          m_tree.profile.database, {});
+        if (QTest::qWaitFor([&relay] { return relay.isStalled(); }))
+            job->cancel();
+        return QTest::qWaitFor([job] { return !job->isRunning(); }) ? job->endText()
+                                                                    : QString("still running");
+    };
+    QCOMPARE(cancelWhileEntering("-- \n"), "Cancelled. Nothing was imported.");
+    QCOMPARE(cancelWhileEntering("CREATE TABLE item (a int);\n"),
+             "Cancelled. What was committed before it stays done.");
+    m_tree.profile.port = port;
+    QCOMPARE(m_tree.stored("SELECT count(*) FROM item"), "0");
 }
 
 QTEST_MAIN(TestTransferJob)
