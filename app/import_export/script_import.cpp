@@ -36,6 +36,24 @@ static QString beginningOf(const Dialect &dialect, QByteArrayView statement)
     return text.size() > shownLength ? text.left(shownLength) + u"..."_s : text;
 }
 
+// Behind a SET: whether rows may need what it does. A variable that keeps a setting for later is
+// none of those, and MariaDB's SET STATEMENT runs another statement.
+static bool servesRows(CodeReader<char> &code, QByteArrayView statement)
+{
+    if (!code.next())
+        return false;
+    const QByteArrayView target = statement.sliced(code.start());
+    if (!target.startsWith('@') || target.startsWith("@@"))
+        return code.keyword() == "STATEMENT";
+    if (!target.contains("@@"))
+        return true;
+    while (code.next()) {
+        if (code.keyword() == "SELECT")
+            return true;
+    }
+    return false;
+}
+
 // Statements about owners, rights and settings: a script does its work without them.
 static bool isAboutRights(const Dialect &dialect, QByteArrayView statement)
 {
@@ -43,8 +61,10 @@ static bool isAboutRights(const Dialect &dialect, QByteArrayView statement)
     if (!code.next())
         return false;
     const std::string verb(code.keyword());
-    if (isOneOf(verb, {"GRANT", "REVOKE", "SET"}))
+    if (isOneOf(verb, {"GRANT", "REVOKE"}))
         return true;
+    if (verb == "SET")
+        return !servesRows(code, statement);
     std::string before;
     while (isOneOf(verb, {"ALTER", "COMMENT", "SELECT"}) && code.next()) {
         const std::string word(code.keyword());

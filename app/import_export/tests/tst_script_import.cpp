@@ -149,6 +149,10 @@ void TestScriptImport::tellsWhatHappened_data()
         "nobody_here;\nSET no_such_setting = 1;\nINSERT INTO t VALUES (1);",
         "1",
         "[sql_file_executed_success]3 statements about owners, rights or settings were refused.");
+    row("variables", "mariadb",
+        "CREATE TABLE t (a INT);\nSET @mode = @@no_such_setting;\nSET @id = (SELECT a FROM gone);\n"
+        "SET @id = no_such_function(1);\nINSERT INTO t VALUES (COALESCE(@id, 7));",
+        "7", "2 of 5 statements failed.");
     row("a bad row in a transaction", "postgresql",
         "CREATE TABLE t (a int PRIMARY KEY);\nBEGIN;\nINSERT INTO t VALUES (1);\nINSERT INTO t "
         "VALUES (1);\nCOMMIT;",
