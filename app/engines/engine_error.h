@@ -65,3 +65,16 @@ inline EngineError transactionLostError()
     return EngineError(EngineError::LinkLost,
                        QStringLiteral("Connection lost. The open transaction was rolled back."));
 }
+
+// For a statement in a transaction whose link is gone: without it the server takes both back.
+inline void noteLostTransaction(EngineError &error)
+{
+    if (error.kind == EngineError::LinkLost) {
+        error.message = transactionLostError().message;
+    } else {
+        error.detail = QStringLiteral("The server did not confirm the end of the statement, so the "
+                                      "connection was closed and the open transaction was rolled "
+                                      "back.");
+    }
+    error.mayHaveRun = false;
+}

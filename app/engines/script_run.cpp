@@ -369,11 +369,11 @@ bool ScriptRun::runPiece(EngineSession &session, const StatementOutcome &place)
         error = failure;
         if (error->position >= 0)
             error->position += place.start;
-        if (error->kind == EngineError::LinkLost && inTransaction
-            && info.role != StatementRole::Transaction && rules->isUndoneWithTransaction(info)) {
-            error->message = transactionLostError().message;
-            error->mayHaveRun = false;
-        }
+        // A Cancel or a time-out cuts the link of a server that does not answer.
+        const bool isCut = error->kind == EngineError::LinkLost || !session.isOpen();
+        if (isCut && inTransaction && info.role != StatementRole::Transaction
+            && rules->isUndoneWithTransaction(info))
+            noteLostTransaction(*error);
         progress.mayHaveRun = error->mayHaveRun;
         if (error->kind == EngineError::LinkLost && session.state().isMarked) {
             error->hint = marksLostNote();

@@ -238,6 +238,17 @@ void TestDatabaseAdapter::leavesAServerThatDoesNotAnswer()
     QCOMPARE(outcomes.last().error->kind, EngineError::TimedOut);
     QVERIFY(outcomes.last().error->mayHaveRun);
     QCOMPARE(rowsOf(awaited(adapter->run(u"SELECT a FROM t"_s))), u"1"_s);
+
+    awaited(adapter->execute(begin(engine) + u"; INSERT INTO t VALUES (2)"_s));
+    relay.breakAfter(Relay::ToServer, onLink(engine, "UPDATE t"), Relay::Stall);
+    const StatementOutcome inTransaction
+        = awaited(adapter->run(u"UPDATE t SET a = 3"_s, {.timeout = std::chrono::seconds(1)}))
+              .last();
+    QCOMPARE(inTransaction.error->kind, EngineError::TimedOut);
+    QVERIFY2(inTransaction.error->detail.contains("the open transaction was rolled back"_L1),
+             qPrintable(inTransaction.error->detail));
+    QVERIFY(!inTransaction.error->mayHaveRun);
+    QCOMPARE(inTransaction.transaction, TransactionState::None);
 }
 
 void TestDatabaseAdapter::tellsTheTransactionAfterEveryStatement_data()
