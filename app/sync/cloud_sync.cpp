@@ -549,7 +549,7 @@ int CloudSync::deleteSynced(const CloudVersions &versions)
                     ++leftCount;
                     continue;
                 }
-                kind->remove(database, state.id);
+                kind->erase(database, state.id);
                 touched |= kind->list;
             }
         }

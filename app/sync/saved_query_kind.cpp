@@ -182,6 +182,12 @@ void SavedQueryKind::remove(SqliteDatabase &database, const QString &id) const
                  id);
 }
 
+// Without its bookmark it would go on in the history.
+void SavedQueryKind::erase(SqliteDatabase &database, const QString &id) const
+{
+    database.run("DELETE FROM query_history WHERE uuid = ?", id);
+}
+
 void SavedQueryKind::forgetDeleted(PreferencesStore &preferences, const QStringList &ids) const
 {
     preferences.refresh();

@@ -29,6 +29,7 @@ public:
     void writeState(SqliteDatabase &database, const EntryState &state) const override;
     void noteSent(SqliteDatabase &database, const EntryState &sent) const override;
     void remove(SqliteDatabase &database, const QString &id) const override;
+    void erase(SqliteDatabase &database, const QString &id) const override;
     void forgetDeleted(PreferencesStore &preferences, const QStringList &ids) const override;
     using SyncKind::forgetDeleted;
 };

@@ -100,6 +100,8 @@ public:
     // The account has the version that was saved at `changedAt`. A later one still waits.
     virtual void noteSent(SqliteDatabase &database, const EntryState &sent) const = 0;
     virtual void remove(SqliteDatabase &database, const QString &id) const = 0;
+    // The same, and nothing of it stays elsewhere on this device.
+    virtual void erase(SqliteDatabase &database, const QString &id) const { remove(database, id); }
     // Nobody needs to be told any more that these were deleted. A kind notes that in one of the two
     // places.
     virtual void forgetDeleted(SqliteDatabase &, const QStringList &) const { }

@@ -1042,6 +1042,9 @@ void TestSync::switchesOff()
     TwoDevices devices(email);
     for (int i = 0; i < 3; ++i)
         devices.a.saveConnection(QString::number(i), u"x"_s);
+    QueryHistoryDao history(devices.a.store.store);
+    history.setBookmarked(history.insertEntry({.connectionName = u"c"_s, .query = u"SELECT 1"_s}),
+                          true);
     devices.syncBoth();
     devices.b.saveConnection(u"only here"_s, u"x"_s);
 
@@ -1057,6 +1060,7 @@ void TestSync::switchesOff()
     QCOMPARE(result.error, QString());
     QCOMPARE(result.leftCount, deletesData ? 1 : 0);
     QCOMPARE(devices.b.connections().size(), deletesData ? 1 : 4);
+    QCOMPARE(QueryHistoryDao(devices.b.store.store).loadRecent().size(), deletesData ? 0 : 1);
     const qsizetype before = backend.requests().size();
     // Whoever unlocks the vault hands the password over again, which switches nothing on.
     devices.b.sync.setPassword(devices.b.data.password);
