@@ -59,7 +59,9 @@ QCoro::Task<void> VaultAgreement::compare()
     qCDebug(syncLog, "The account had the vault '%ls' and has '%ls'", qUtf16Printable(m_foundId),
             qUtf16Printable(m_vaultId));
     if (copy.payload.isEmpty()) {
-        const bool isOpen = co_await opensEntries();
+        bool isOpen = m_keys.replacesClosed; // or is to be replaced
+        if (!isOpen)
+            isOpen = co_await opensEntries();
         if (!isOpen)
             throw PassEnded{SyncReport::OtherPassword};
         co_await replace(copy, here.recoveryPayload);

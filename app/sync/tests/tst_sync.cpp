@@ -58,6 +58,7 @@ private Q_SLOTS:
     void keepsWhatTheOtherCopyHasNoted();
     void notesNothingForTheNextAccount();
     void takesNothingIntoErasedData();
+    void replacesWhatNobodyOpens_data();
     void replacesWhatNobodyOpens();
     void replacesNothingByTheConsentOfAnotherUser();
     void replacesNothingByTheConsentUnderAnotherPassword();
@@ -813,8 +814,16 @@ void TestSync::takesNothingIntoErasedData()
     QCOMPARE(first.content().size(), 0);
 }
 
+void TestSync::replacesWhatNobodyOpens_data()
+{
+    QTest::addColumn<bool>("hasCopy");
+    QTest::newRow("beside the vault") << true;
+    QTest::newRow("without a vault") << false;
+}
+
 void TestSync::replacesWhatNobodyOpens()
 {
+    QFETCH(bool, hasCopy);
     TwoDevices devices(email);
     devices.a.saveConnection(u"Shop"_s, u"1"_s);
     devices.syncBoth();
@@ -823,9 +832,13 @@ void TestSync::replacesWhatNobodyOpens()
     backend.query(u"INSERT INTO ssh_clients (user_id, id, name, encrypted_details)"
                   " VALUES ('%1', 'x', 'Lost', '%2')"_s.arg(
                       userId, encryptWithPassphrase(u"{}"_s, u"lost"_s)));
+    if (!hasCopy)
+        backend.query(u"DELETE FROM vault_recovery_backups WHERE user_id = '%1'"_s.arg(userId));
     awaited(devices.a.sync.syncNow());
-    QCOMPARE(devices.a.sync.status().closedCount, 2);
+    QCOMPARE(devices.a.sync.status().closedCount, hasCopy ? 2 : 0);
+    QCOMPARE(devices.a.sync.status().hasOtherPassword, !hasCopy);
     awaited(devices.a.sync.replaceClosed());
+    QVERIFY(!devices.a.sync.status().hasOtherPassword);
     QCOMPARE(devices.a.sync.status().closedCount, 0);
     QCOMPARE(count(u"ssh_clients"_s), u"0"_s);
     devices.syncBoth();
