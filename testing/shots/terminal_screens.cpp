@@ -39,7 +39,9 @@ static const ShotSource clients("ssh-terminals", [](ShotStage &stage) {
     add(client("Web 1", "10.2.0.11", 2222));
     add(client("A server with a name that is too long for its card",
                "2001:db8:85a3::8a2e:370:7334"));
-    const QString tunnel = add(client("Orders DB host", "db1.internal"));
+    SshClientSave databaseHost = client("Orders DB host", "db1.internal");
+    databaseHost.createSftpProfile = true;
+    const QString tunnel = add(databaseHost);
     ConnectionSettings connection;
     connection.name = u"Orders"_s;
     connection.useSSH = true;

@@ -56,7 +56,12 @@ AppCard {
                 secondary: true
             }
             Flow {
-                width: parent.width
+                // On a narrow card all three chips need the room below the badge too.
+                readonly property real indent: root.profile.hasTunnel && root.profile.hasStorage
+                    && parent.width < 210 ? badge.width + Theme.spaceM : 0
+
+                x: -indent
+                width: parent.width + indent
                 topPadding: Theme.spaceS
                 spacing: 6
 
