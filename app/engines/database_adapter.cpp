@@ -3,6 +3,7 @@
 #include "engines/script_run.h"
 #include "engines/way_back.h"
 #include "platform/plugin.h"
+#include "sql/code_reader.h"
 #include "sql/script.h"
 
 using namespace Qt::StringLiterals;
@@ -266,6 +267,20 @@ static QCoro::Task<qint64> lastCountOf(QCoro::Task<QList<StatementOutcome>> run)
     co_return std::max(qint64(0), last.count);
 }
 
+// What a script does to whole databases. One that it only reads about stays as it is.
+static QString databaseStatements(const Dialect &dialect, const QString &script)
+{
+    QStringList statements;
+    for (const SqlPiece &piece : splitScript(dialect, script)) {
+        const QStringView text = QStringView(script).sliced(piece.start, piece.length);
+        CodeReader<char16_t> code(dialect, unitsOf(text));
+        if (code.next() && isOneOf(code.keyword(), {"CREATE", "ALTER", "DROP"}) && code.next()
+            && code.keyword() == "DATABASE")
+            statements.append(text.toString());
+    }
+    return statements.join(u'\n');
+}
+
 QCoro::Task<QList<StatementOutcome>> DatabaseAdapter::runScript(SessionThread &session,
                                                                 QString database, QString script,
                                                                 RunOptions options, bool keepRows)
@@ -275,6 +290,10 @@ QCoro::Task<QList<StatementOutcome>> DatabaseAdapter::runScript(SessionThread &s
     if (!database.isEmpty())
         step.database = std::move(database);
     const bool isUsers = &session == &m_editor;
+    if (isUsers && m_rules->wantsFreeDatabases(script)) {
+        step.freedDatabases
+            = [dialect = dialect(), script] { return databaseStatements(dialect, script); };
+    }
     const bool autoCommit = m_autoCommit || !isUsers;
     return outcomesOf(session.run(ScriptRun{m_row, m_rules, m_catalog, std::move(script),
                                             std::move(options), autoCommit, isUsers, keepRows, log},
@@ -288,7 +307,6 @@ QCoro::Task<QList<StatementOutcome>> DatabaseAdapter::run(QString script, RunOpt
         // No script can drop the one that it runs in.
         options.behind
             = m_service.release(options.database.isEmpty() ? currentDatabase() : options.database);
-        m_editor.leaveDatabasesIn(script);
     }
     QString database = std::exchange(options.database, {});
     return runScript(m_editor, std::move(database), std::move(script), std::move(options));

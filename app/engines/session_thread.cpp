@@ -54,6 +54,12 @@ public:
         return m_sessions.contains(database);
     }
 
+    bool isEmpty() const
+    {
+        const std::lock_guard lock(m_mutex);
+        return m_sessions.empty();
+    }
+
     void put(const QString &database, std::shared_ptr<EngineSession> session)
     {
         const std::lock_guard lock(m_mutex);
@@ -137,6 +143,9 @@ public:
             if (!m_session)
                 makeSession();
             openLink(*step);
+            // Only now: the session may have left one of them by this very step.
+            if (step->options.freedDatabases && !m_kept->isEmpty())
+                m_kept->closeThoseIn(step->options.freedDatabases());
             if (step->work)
                 step->work(*m_session);
         } catch (...) {

@@ -20,6 +20,9 @@ struct StepOptions
     std::optional<QString> database; // the session goes there first; none: it stays where it is
     std::chrono::seconds timeout{0}; // from the start of the step; 0: none
     CancelToken cancel;
+    // Names the databases that the work wants for itself: what the session keeps open there for its
+    // user's return is closed. Called on the session's thread.
+    std::function<QString()> freedDatabases;
 };
 
 // One server session on one worker thread. Steps run one after another in the order of the calls;

@@ -107,8 +107,14 @@ void TestPostgresAdapter::keepsWhatItsUserHasSet()
     awaited(adapter->useDatabase(server.database()));
     lastRows(*adapter, mark);
     awaited(adapter->useDatabase(other));
-    const QByteArray drop = "DROP DATABASE " + server.database().toUtf8();
-    QCOMPARE(lastRows(*adapter, drop.constData()), "-1");
+    RunOptions fromOther;
+    fromOther.database = other;
+    const QByteArray name = server.database().toUtf8();
+    const QByteArray mention = "SELECT current_database() AS " + name + "_not";
+    QCOMPARE(lastRows(*adapter, mention.constData(), fromOther), other);
+    QCOMPARE(lastRows(*adapter, look, back), "7|sales");
+    const QByteArray drop = "DROP DATABASE " + name;
+    QCOMPARE(lastRows(*adapter, drop.constData(), fromOther), "-1");
 }
 
 void TestPostgresAdapter::readsValuesByTheirType_data()
