@@ -351,6 +351,8 @@ bool ScriptRun::runPiece(EngineSession &session, const StatementOutcome &place)
     std::optional<EngineError> error;
     bool inTransaction = false;
     try {
+        if (shutOut)
+            throw EngineError(*shutOut);
         if (rules->prepare(session, text, info)) {
             if (row.transaction.begin && !autoCommit && mayWrite(info)
                 && session.state().transaction == TransactionState::None)
@@ -426,7 +428,7 @@ QString ScriptRun::warningOf(EngineSession &session, QStringView text,
 // A script that makes a database goes on inside it, unless it was there already: then it may hold
 // what the next statements would change.
 void ScriptRun::send(EngineSession &session, const EngineSession::Statement &statement,
-                     ResultSink &sink) const
+                     ResultSink &sink)
 {
     const std::optional<QString> created = row.isFile
         ? std::nullopt
@@ -436,5 +438,27 @@ void ScriptRun::send(EngineSession &session, const EngineSession::Statement &sta
     session.run(statement, sink);
     // CockroachDB creates one in a transaction, which a new link would lose.
     if (created && !wasThere && session.state().transaction == TransactionState::None)
-        session.useDatabase(*created);
+        enterCreated(session, *created, sink);
+}
+
+// The database is there, also when the server lets nobody in. Only what follows must not run
+// elsewhere.
+void ScriptRun::enterCreated(EngineSession &session, const QString &database, ResultSink &sink)
+{
+    const bool losesMarks = session.state().isMarked && session.movesByConnecting();
+    try {
+        session.useDatabase(database); // also when one of that name was dropped under the session
+        if (losesMarks)
+            sink.addWarning(marksLostNote());
+    } catch (const EngineError &error) {
+        const bool isShutOut = error.kind == EngineError::Server
+            || (error.kind == EngineError::ConnectFailed && session.isOpen()
+                && session.isLinkAlive());
+        if (!isShutOut)
+            throw;
+        shutOut
+            = EngineError(EngineError::Server,
+                          u"The database was created, but cannot be entered: "_s + error.message);
+        sink.addWarning(shutOut->message);
+    }
 }

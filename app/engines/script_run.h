@@ -51,6 +51,7 @@ struct ScriptRun
     std::optional<TransactionState> transactionBehind = {}; // none: what the session has then
     bool rollsBack = false; // what the script asks for at the end that it has met
     bool asksToGoOn = false; // behind errors, by WHENEVER SQLERROR CONTINUE
+    std::optional<EngineError> shutOut = {}; // of the database in which the rest was to run
 
     void operator()(EngineSession &session);
 
@@ -69,6 +70,6 @@ private:
     void checkForSqlcmd(const Dialect &dialect) const;
     bool runPiece(EngineSession &session, const StatementOutcome &place);
     QString warningOf(EngineSession &session, QStringView text, const StatementInfo &info) const;
-    void send(EngineSession &session, const EngineSession::Statement &statement,
-              ResultSink &sink) const;
+    void send(EngineSession &session, const EngineSession::Statement &statement, ResultSink &sink);
+    void enterCreated(EngineSession &session, const QString &database, ResultSink &sink);
 };

@@ -39,6 +39,7 @@ private Q_SLOTS:
     void reportsACommitThatRolledBack();
     void tellsWhatTheServerWarnsOf();
     void knowsThatADeadlockFailedTheTransaction();
+    void tellsWhenACreatedDatabaseIsClosedToIt();
     void locksEveryRowUnderARowLimit();
     void pointsAtTheError_data();
     void pointsAtTheError();
@@ -318,6 +319,33 @@ void TestPostgresAdapter::knowsThatADeadlockFailedTheTransaction()
     const StatementOutcome &loser = other.last().error ? other.last() : outcome.last();
     QCOMPARE(loser.error->sqlState, u"40P01"_s);
     QCOMPARE(loser.transaction, TransactionState::Failed);
+}
+
+void TestPostgresAdapter::tellsWhenACreatedDatabaseIsClosedToIt()
+{
+    const TestEngine server(u"postgresql"_s);
+    const ServerLogin login
+        = server.loginOfRole(u"CREATE ON DATABASE %1 TO "_s.arg(server.database()) + u"%1"_s);
+    const QString role = u"ALTER ROLE %1 CREATEDB CONNECTION LIMIT "_s.arg(login.username);
+    server.look(role + u'1');
+    const auto adapter = server.connect(login);
+    const qint64 session = adapter->sessionNumber();
+    const QString create = u"SET search_path TO sales; CREATE DATABASE %1_%2"_s;
+    const auto outcomes = awaited(
+        adapter->run(create.arg(server.database(), u"a"_s) + u"; CREATE TABLE t (a INT)"_s));
+    const QString note = u"The database was created, but cannot be entered: "_s;
+    QCOMPARE(outcomes.size(), 3);
+    QVERIFY(!outcomes[1].error);
+    QVERIFY2(outcomes[1].warning.startsWith(note), qPrintable(outcomes[1].warning));
+    QCOMPARE(outcomes[2].error->kind, EngineError::Server);
+    QCOMPARE(outcomes[2].error->message, outcomes[1].warning);
+    QCOMPARE(adapter->sessionNumber(), session);
+    QCOMPARE(lastRows(*adapter, "SHOW search_path"), "sales");
+
+    server.look(role + u"-1"_s);
+    const auto entered = awaited(adapter->run(create.arg(server.database(), u"b"_s)));
+    QCOMPARE(entered.last().warning, marksLostNote());
+    QCOMPARE(adapter->currentDatabase(), server.database() + u"_b"_s);
 }
 
 void TestPostgresAdapter::locksEveryRowUnderARowLimit()
