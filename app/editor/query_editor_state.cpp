@@ -636,7 +636,8 @@ QCoro::Task<bool> QueryEditorState::readAgain(QPointer<QueryTab> tab)
     QueryRequest request{.sql = shown.statement(),
                          .database = shown.database(),
                          .autoCommit = tab->autoCommit(),
-                         .keepInHistory = false};
+                         .keepInHistory = false,
+                         .isUnasked = true};
     const QueryResultState state = co_await whileAlive(this, m_results.execute(std::move(request)));
     if (!tab || state.isEmpty())
         co_return false;

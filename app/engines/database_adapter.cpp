@@ -43,9 +43,14 @@ QStringList EngineRules::prepareRows(EngineSession &) const
     return {};
 }
 
-QStringList EngineRules::prepareExplain(EngineSession &, QStringView) const
+QStringList EngineRules::prepareSparing(EngineSession &) const
 {
     return {};
+}
+
+QStringList EngineRules::prepareExplain(EngineSession &session, QStringView) const
+{
+    return prepareSparing(session);
 }
 
 bool EngineRules::wantsFreeDatabases(QStringView) const

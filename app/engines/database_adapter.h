@@ -28,6 +28,8 @@ struct RunOptions
     // The script is one of explainSql(): what leads out of a plan mode at its end is sent at the
     // end of the same step, whatever came of the rest.
     bool explains = false;
+    // The open transaction outlives a failure and a Cancel: the user has not asked for the script.
+    bool sparesTransaction = false;
     std::shared_future<void> behind = {}; // the script waits a moment for it
     // Where run() and explain() do so: the session goes there first, in the same step, so that
     // nothing comes in between. Empty: where it stands.
@@ -74,7 +76,9 @@ public:
     virtual QStringList prepareDefinition(EngineSession &session) const;
     // The same for rows, where the server would else store what comes closest to a wrong value.
     virtual QStringList prepareRows(EngineSession &session) const;
-    // The same for a plan, where the server runs functions to make one: what they change is refused
+    // The same for a script that must not harm the open transaction, where its failure would.
+    virtual QStringList prepareSparing(EngineSession &session) const;
+    // The same for a plan. Where the server runs functions to make one, what they change is refused
     // or taken back.
     virtual QStringList prepareExplain(EngineSession &session, QStringView script) const;
     // Whether the end of the session undoes the statement together with the open transaction.

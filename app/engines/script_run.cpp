@@ -83,16 +83,18 @@ void ScriptRun::operator()(EngineSession &session)
     const WayBack ownModes(session,
                            options.definesTable     ? rules->prepareDefinition(session)
                                : options.writesRows ? rules->prepareRows(session)
-                               : options.explains   ? prepareExplain(session)
-                                                    : QStringList());
+                                                    : prepareAside(session));
     runWhole(session);
 }
 
-// A transaction that is opened for the plan ends with it.
-QStringList ScriptRun::prepareExplain(EngineSession &session)
+// A transaction that is opened for the plan ends with it, and one that was open goes on behind a
+// failure.
+QStringList ScriptRun::prepareAside(EngineSession &session)
 {
     const TransactionState before = session.state().transaction;
-    const QStringList wayBack = rules->prepareExplain(session, script);
+    const QStringList wayBack = options.explains ? rules->prepareExplain(session, script)
+        : options.sparesTransaction              ? rules->prepareSparing(session)
+                                                 : QStringList();
     if (!wayBack.isEmpty())
         transactionBehind = before;
     return wayBack;
@@ -376,6 +378,8 @@ bool ScriptRun::runPiece(EngineSession &session, const StatementOutcome &place)
         if (isCut && inTransaction && info.role != StatementRole::Transaction
             && rules->isUndoneWithTransaction(info))
             noteLostTransaction(*error);
+        if (isCut)
+            transactionBehind.reset();
         progress.mayHaveRun = error->mayHaveRun;
         if (error->kind == EngineError::LinkLost && session.state().isMarked) {
             error->hint = marksLostNote();

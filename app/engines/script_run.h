@@ -56,7 +56,7 @@ struct ScriptRun
     void operator()(EngineSession &session);
 
 private:
-    QStringList prepareExplain(EngineSession &session);
+    QStringList prepareAside(EngineSession &session);
     QStringList takeWayBack(const EngineSession &session);
     void runWhole(EngineSession &session);
     void note(EngineSession &session, const StatementInfo &info);

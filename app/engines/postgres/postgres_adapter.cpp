@@ -124,6 +124,16 @@ public:
         return script.contains("DATABASE"_L1, Qt::CaseInsensitive);
     }
 
+    // Any statement that fails, or is cancelled, fails the whole transaction.
+    QStringList prepareSparing(EngineSession &session) const override
+    {
+        const TransactionWords &words = m_row.transaction;
+        if (session.state().transaction != TransactionState::Open || !words.savepoint)
+            return {};
+        session.execute(QString::fromLatin1(words.savepoint));
+        return {QString::fromLatin1(words.rollbackToSavepoint), QString::fromLatin1(words.release)};
+    }
+
     bool isUndoneWithTransaction(const StatementInfo &) const override { return true; }
 
     bool hasDatabase(EngineSession &session, const QString &name) const override

@@ -40,6 +40,8 @@ private Q_SLOTS:
     void tellsWhatTheServerWarnsOf();
     void knowsThatADeadlockFailedTheTransaction();
     void tellsWhenACreatedDatabaseIsClosedToIt();
+    void keepsTheTransactionOfWhatNobodyAskedFor_data();
+    void keepsTheTransactionOfWhatNobodyAskedFor();
     void locksEveryRowUnderARowLimit();
     void pointsAtTheError_data();
     void pointsAtTheError();
@@ -346,6 +348,33 @@ void TestPostgresAdapter::tellsWhenACreatedDatabaseIsClosedToIt()
     const auto entered = awaited(adapter->run(create.arg(server.database(), u"b"_s)));
     QCOMPARE(entered.last().warning, marksLostNote());
     QCOMPARE(adapter->currentDatabase(), server.database() + u"_b"_s);
+}
+
+void TestPostgresAdapter::keepsTheTransactionOfWhatNobodyAskedFor_data()
+{
+    QTest::addColumn<bool>("explains");
+    QTest::addColumn<QString>("script");
+    QTest::newRow("plan of a mistake") << true << u"SELECT * FROM missing"_s;
+    QTest::newRow("plan") << true << u"SELECT * FROM t"_s;
+    QTest::newRow("cancelled read") << false << u"SELECT pg_sleep(60)"_s;
+}
+
+void TestPostgresAdapter::keepsTheTransactionOfWhatNobodyAskedFor()
+{
+    QFETCH(bool, explains);
+    QFETCH(QString, script);
+    const TestEngine server(u"postgresql"_s);
+    const auto adapter = server.connect();
+    awaited(adapter->execute(u"CREATE TABLE t (a INT); BEGIN; INSERT INTO t VALUES (1)"_s));
+    RunOptions options{.sparesTransaction = true};
+    QTimer::singleShot(300, [cancel = options.cancel] { cancel.cancel(); });
+    const auto outcomes
+        = awaited(explains ? adapter->explain(explainSql(adapter->dialect(), script), {})
+                           : adapter->run(script, options));
+    QCOMPARE(outcomes.last().transaction, TransactionState::Open);
+    QCOMPARE(adapter->transactionState(), TransactionState::Open);
+    QVERIFY(!awaited(adapter->run(u"COMMIT"_s)).last().error);
+    QCOMPARE(server.look(u"SELECT a FROM t"_s), u"1\n"_s);
 }
 
 void TestPostgresAdapter::locksEveryRowUnderARowLimit()

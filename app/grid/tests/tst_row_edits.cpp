@@ -266,6 +266,26 @@ private Q_SLOTS:
                  "1.00 too 2.00 b 3.00 typed");
     }
 
+    // There any failed statement fails the whole transaction.
+    void keepsAppliedRowsWhenReadingAgainFails()
+    {
+        ConnectionSettings profile = postgresProfile();
+        profile.database = PostgresServer::instance().createDatabase();
+        QueryEditorState &editor = openPeople(profile);
+        editor.setAutoCommit(false);
+        run(editor, "SELECT * FROM people WHERE 10 / id > 0 ORDER BY id");
+        RowEdits &edits = editsOf(editor);
+        edits.setCell(edits.cellAt(0, 0), "0");
+        apply(edits);
+        QTRY_COMPARE(m_workspace.ui.snackBar.text(),
+                     "Reading the rows again failed: division by zero");
+        QCOMPARE(awaited(editor.results()->commit()), QString());
+        QCOMPARE(PostgresServer::instance()
+                     .query("SELECT min(id) FROM people", profile.database)
+                     .trimmed(),
+                 "0");
+    }
+
     // The server's own list of statements tells.
     void runsNothingUnasked()
     {
