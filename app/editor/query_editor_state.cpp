@@ -28,6 +28,8 @@ QueryEditorState::QueryEditorState(DatabaseSession &session, QueryResultsNotifie
     connect(&session, &DatabaseSession::stateChanged, this, &QueryEditorState::noteSessionState);
     connect(&session, &DatabaseSession::statusChanged, this, &QueryEditorState::noteSessionState);
     connect(&session, &DatabaseSession::profileChanged, this, &QueryEditorState::followProfile);
+    connect(&results, &QueryResultsNotifier::transactionEnded, this,
+            &QueryEditorState::noteTransactionEnd);
     connect(&results, &QueryResultsNotifier::transactionEndedByStatement, this,
             [this] { m_services.snackBar.show(u"The statement ended the open transaction."_s); });
     services.closingSteps.add(this, [this]() -> QCoro::Task<void> {
@@ -138,8 +140,40 @@ void QueryEditorState::noteSessionState()
 
 void QueryEditorState::forgetOpenChanges()
 {
-    for (QueryTab *tab : std::as_const(m_tabs))
+    for (QueryTab *tab : std::as_const(m_tabs)) {
+        if (tab->hasOpenChanges())
+            m_writers.append(tab);
         tab->setHasOpenChanges(false);
+    }
+}
+
+void QueryEditorState::noteTransactionEnd(TransactionEnd end)
+{
+    forgetOpenChanges();
+    const QList<QPointer<QueryTab>> writers = std::exchange(m_writers, {});
+    if (end == TransactionEnd::Committed) {
+        Q_EMIT committed();
+        return;
+    }
+    const bool isCertain = end == TransactionEnd::RolledBack;
+    if (isCertain)
+        Q_EMIT rolledBack();
+    for (const QPointer<QueryTab> &writer : writers) {
+        if (writer)
+            writer->noteUndone(isCertain ? u"Rolled back."_s : u"May have been rolled back."_s);
+    }
+    m_undone.append(writers);
+}
+
+void QueryEditorState::readUndoneAgain()
+{
+    if (!m_session.adapter() || m_undone.isEmpty())
+        return;
+    QList<QPointer<QueryTab>> tabs = std::exchange(m_undone, {});
+    tabs.removeIf([](const QPointer<QueryTab> &tab) { // it has run anew
+        return !tab || tab->undoneNote().isEmpty();
+    });
+    startFlow("Reading rows again failed", readAllAgain(std::move(tabs)));
 }
 
 void QueryEditorState::insertTab(int index, const StoredQueryTab &stored)
@@ -485,12 +519,11 @@ QCoro::Task<void> QueryEditorState::execute(QPointer<QueryTab> tab, QueryRequest
 void QueryEditorState::noteRun(QueryTab &tab, const QueryResultState &state)
 {
     tab.setResult(state);
-    if (state.effects().leftTransaction)
-        forgetOpenChanges();
     if (state.effects().mayHaveWritten && isTransactionOpen())
         tab.setHasOpenChanges(true);
     if (state.effects().usedDatabase && !tab.database().isEmpty() && !state.database().isEmpty())
         tab.setDatabase(state.database());
+    readUndoneAgain();
 }
 
 void QueryEditorState::explainActiveTab()
@@ -592,24 +625,17 @@ QCoro::Task<void> QueryEditorState::endTransaction(Ending ending)
 {
     const QPointer<QueryTab> tab(currentTab());
     const bool commits = ending == Ending::Commit;
-    QList<QPointer<QueryTab>> writers;
-    std::ranges::copy_if(m_tabs, std::back_inserter(writers), &QueryTab::hasOpenChanges);
     QCoro::Task<QString> end = commits ? m_results.commit() : m_results.rollback();
     const QString failure = co_await whileAlive(this, std::move(end));
     if (!failure.isEmpty()) {
         m_services.snackBar.show(
             (commits ? u"Commit failed: "_s : u"Rollback failed: "_s) + failure, SnackBar::Danger);
+        readUndoneAgain();
         co_return;
     }
     if (commits) {
-        Q_EMIT committed();
         m_services.snackBar.show(u"Transaction committed successfully"_s, SnackBar::Success);
     } else {
-        Q_EMIT rolledBack();
-        for (const QPointer<QueryTab> &writer : std::as_const(writers)) {
-            if (writer)
-                writer->noteRollback();
-        }
         const QString title = u"Transaction Rolled Back"_s;
         const QString text
             = u"The transaction has been successfully rolled back. All uncommitted changes have "
@@ -618,7 +644,9 @@ QCoro::Task<void> QueryEditorState::endTransaction(Ending ending)
         co_await whileAlive(this, m_services.dialogs.tell(title, text));
     }
     // The rows on the screen may be those of before.
+    m_undone.removeAll(tab);
     co_await whileAlive(this, readAgain(tab));
+    readUndoneAgain();
 }
 
 QCoro::Task<bool> QueryEditorState::readAgain(QPointer<QueryTab> tab)

@@ -112,7 +112,7 @@ Q_SIGNALS:
     void countChanged();
     void currentChanged();
     void transactionChanged();
-    void committed(); // by the user
+    void committed(); // the open transaction, by whatever
     void rolledBack(); // likewise
     // A tab's text was run or explained, with whatever outcome.
     void ran();
@@ -139,6 +139,8 @@ private:
     void saveBeside(); // while the user goes on typing
     void noteSessionState();
     void forgetOpenChanges();
+    void noteTransactionEnd(TransactionEnd end);
+    void readUndoneAgain(); // once the session stands again
     QString profileDatabase() const;
     void followProfile();
     QString freshTitle() const;
@@ -177,4 +179,6 @@ private:
     int m_current = -1;
     QTimer m_saveDelay;
     QList<Asked> m_asked;
+    QList<QPointer<QueryTab>> m_writers; // in a transaction whose end is not known yet
+    QList<QPointer<QueryTab>> m_undone; // their rows may be those of before
 };

@@ -75,10 +75,10 @@ void QueryTab::setResult(const QueryResultState &result)
 {
     m_result = result;
     Q_EMIT resultChanged();
-    change(m_isRolledBack, false);
+    change(m_undoneNote, QString());
 }
 
-void QueryTab::noteRollback()
+void QueryTab::noteUndone(const QString &note)
 {
-    change(m_isRolledBack, true);
+    change(m_undoneNote, note);
 }

@@ -18,7 +18,7 @@ class QueryTab : public QObject
     Q_PROPERTY(bool autoCommit READ autoCommit NOTIFY changed)
     Q_PROPERTY(bool hasOpenChanges READ hasOpenChanges NOTIFY changed)
     Q_PROPERTY(QueryResultState result READ result NOTIFY resultChanged)
-    Q_PROPERTY(bool rolledBack READ isRolledBack NOTIFY changed)
+    Q_PROPERTY(QString undoneNote READ undoneNote NOTIFY changed)
 
 public:
     QueryTab(const StoredQueryTab &stored, QObject *parent);
@@ -33,7 +33,8 @@ public:
     // It wrote in the transaction that is open now.
     bool hasOpenChanges() const { return m_hasOpenChanges; }
     QueryResultState result() const { return m_result; }
-    bool isRolledBack() const { return m_isRolledBack; } // what the result tells of
+    // That what the result tells of is undone, or may be; else empty.
+    QString undoneNote() const { return m_undoneNote; }
     // Rows that were edited in the grid and are not applied, and their table.
     int unappliedRows() const { return m_unappliedRows; }
     QString unappliedTable() const { return m_unappliedTable; }
@@ -49,7 +50,7 @@ public:
     void setHasOpenChanges(bool hasChanges);
     void setUnappliedRows(int count, const QString &table);
     void setResult(const QueryResultState &result);
-    void noteRollback();
+    void noteUndone(const QString &note);
 
 Q_SIGNALS:
     void changed();
@@ -67,7 +68,7 @@ private:
     bool m_autoCommit = true;
     bool m_hasOpenChanges = false;
     QueryResultState m_result;
-    bool m_isRolledBack = false;
+    QString m_undoneNote;
     int m_unappliedRows = 0;
     QString m_unappliedTable;
 };

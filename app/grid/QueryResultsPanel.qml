@@ -27,7 +27,7 @@ FocusScope {
         if (result.isEmpty)
             return "0 rows";
         return result.count + (result.count === 1 ? " row" : " rows")
-            + (result.moreRows ? ", more exist" : "");
+            + (result.moreRows ? ", more exist" : "") + (tab.undoneNote !== "" ? " · " + tab.undoneNote : "");
     }
 
     function focusResult() {
@@ -276,7 +276,7 @@ FocusScope {
             facts: [root.result.count >= 0 ? "Affected rows: " + root.result.count : "",
                     root.result.milliseconds > 0 ? root.result.milliseconds + "ms" : "",
                     root.editor.transactionOpen && root.tab.hasOpenChanges ? "Not committed yet."
-                        : root.tab.rolledBack ? "Rolled back." : ""]
+                        : root.tab.undoneNote]
                 .filter(fact => fact !== "").join(" · ")
             warning: root.result.warning
             text: root.result.sql

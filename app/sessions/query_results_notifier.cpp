@@ -63,8 +63,13 @@ QueryResultsNotifier::QueryResultsNotifier(DatabaseSession &session, SettingsNot
     m_shortRun.setSingleShot(true);
     m_shortRun.setInterval(200);
     connect(&m_shortRun, &QTimer::timeout, this, &QueryResultsNotifier::runningLongChanged);
-    connect(&session, &DatabaseSession::statusChanged, this,
-            [this] { m_mayHoldChanges = m_mayHoldChanges && m_session.hasOpenTransaction(); });
+    connect(&session, &DatabaseSession::statusChanged, this, [this] {
+        if (!m_mayHoldChanges || m_session.hasOpenTransaction())
+            return;
+        m_mayHoldChanges = false;
+        if (!m_running) // else the run tells what became of it
+            Q_EMIT transactionEnded(TransactionEnd::RolledBack);
+    });
 }
 
 QueryResultsNotifier::~QueryResultsNotifier()
@@ -221,8 +226,11 @@ QCoro::Task<RowsOutcome> QueryResultsNotifier::changeRows(RowWrite write)
             if (guard)
                 guard->cancel();
         });
+        const bool wasOpen = m_session.hasOpenTransaction();
         const RowsOutcome outcome = co_await whileAlive(this, connectAndWrite(std::move(write)));
         RunEffects effects;
+        if (wasOpen && !m_session.hasOpenTransaction())
+            effects.transactionEnd = TransactionEnd::RolledBack;
         effects.endedTransaction = outcome.endedTransaction;
         effects.mayHaveWritten = true;
         tellAbout(effects);
@@ -308,9 +316,14 @@ QCoro::Task<QString> QueryResultsNotifier::endTransaction(QString name, const ch
         // Where the session stands: another database would be another connection.
         QueryRequest request;
         request.sql = QString::fromLatin1(statement);
+        const QString sql = request.sql;
+        const Dialect dialect = m_session.dialect();
+        const TransactionState before = m_session.adapter()
+            ? m_session.adapter()->transactionState()
+            : TransactionState::None;
         const QList<StatementOutcome> outcomes = co_await whileAlive(this, run(std::move(request)));
         noteLostLink(outcomes.isEmpty() ? std::nullopt : outcomes.last().error);
-        tellAbout({});
+        tellAbout(effectsOfRun(dialect, sql, outcomes, before));
         if (outcomes.isEmpty() || !outcomes.last().error)
             co_return QString();
         const EngineError &error = *outcomes.last().error;
@@ -327,13 +340,15 @@ QCoro::Task<QString> QueryResultsNotifier::endTransaction(QString name, const ch
 
 void QueryResultsNotifier::tellAbout(const RunEffects &effects)
 {
+    if (effects.transactionEnd != TransactionEnd::None)
+        Q_EMIT transactionEnded(effects.transactionEnd);
     if (effects.endedTransaction)
         Q_EMIT transactionEndedByStatement();
     // Until its transaction ends, nobody but the editor's session sees a change.
     const bool isOpen = m_session.hasOpenTransaction();
     const bool becameVisible = m_schemaChangeWaits && !isOpen;
     m_schemaChangeWaits = isOpen && (m_schemaChangeWaits || effects.changedSchema);
-    const bool heldChanges = m_mayHoldChanges && !effects.leftTransaction;
+    const bool heldChanges = m_mayHoldChanges && effects.transactionEnd == TransactionEnd::None;
     m_mayHoldChanges = isOpen && (heldChanges || effects.mayHaveWritten);
     if (effects.changedSchema || becameVisible)
         Q_EMIT schemaChanged();

@@ -82,7 +82,8 @@ Q_SIGNALS:
     void runningLongChanged();
     void schemaChanged();
     void databaseCreated(const QString &name);
-    // A statement that is no COMMIT or ROLLBACK ended the open transaction.
+    void transactionEnded(TransactionEnd end);
+    // A statement that is no COMMIT or ROLLBACK did it.
     void transactionEndedByStatement();
 
 private:

@@ -16,6 +16,32 @@ static bool commitsForSchema(const Dialect &dialect)
     return isOracleType(dialect) || isMySqlType(dialect);
 }
 
+// The statement that an outcome belongs to has ended the open transaction, or its session has.
+static TransactionEnd endOfTransaction(const StatementOutcome &outcome, const StatementInfo &info)
+{
+    using enum TransactionEnd;
+    static const QStringList plainVerbs{u"SELECT"_s, u"INSERT"_s,  u"UPDATE"_s, u"DELETE"_s,
+                                        u"MERGE"_s,  u"REPLACE"_s, u"WITH"_s};
+    static const QStringList blockVerbs{u"CALL"_s,    u"EXEC"_s,  u"EXECUTE"_s,
+                                        u"DECLARE"_s, u"BEGIN"_s, u"DO"_s};
+    if (info.verb == "ROLLBACK"_L1 || info.verb == "ABORT"_L1)
+        return RolledBack;
+    // SQL Server needs nothing between statements: what looks like one may be several.
+    const bool isOne = !isSqlServerType(outcome.dialect);
+    if (!outcome.error) {
+        const bool isCommit
+            = info.role == StatementRole::Transaction || (isOne && !blockVerbs.contains(info.verb));
+        return isCommit ? Committed : Unknown;
+    }
+    const EngineError &error = *outcome.error;
+    if (error.kind == EngineError::RolledBack || (isOne && plainVerbs.contains(info.verb))
+        || (error.kind == EngineError::LinkLost && !error.mayHaveRun))
+        return RolledBack;
+    const bool isCommitted
+        = info.changesSchema && commitsForSchema(outcome.dialect) && !lostLink(outcome);
+    return isCommitted ? Committed : Unknown;
+}
+
 static void noteSuccess(RunEffects &effects, const StatementOutcome &outcome, QStringView statement,
                         const StatementInfo &info)
 {
@@ -50,20 +76,28 @@ RunEffects effectsOfRun(const Dialect &dialect, QStringView sql,
         effects.setsPassword = effects.setsPassword || info.setsPassword;
         bool wasSent = false;
         bool succeeded = true;
+        bool leftTransaction = false;
         for (; outcome != outcomes.cend() && outcome->statement == statement; ++outcome) {
             wasSent = true;
             succeeded = succeeded && !outcome->error;
+            // Refused here: the server has heard nothing, and the outcome knows nothing of it.
+            if (outcome->error && outcome->error->kind == EngineError::NotSupported)
+                continue;
             effects.endedTransaction = effects.endedTransaction
                 || (transaction != TransactionState::None
                     && outcome->transaction == TransactionState::None
                     && info.role != StatementRole::Transaction && !lostLink(*outcome));
             if (transaction != TransactionState::None
                 && outcome->transaction == TransactionState::None) {
-                effects.leftTransaction = true;
+                leftTransaction = true;
                 effects.mayHaveWritten = false;
             }
             transaction = outcome->transaction;
         }
+        // Its last outcome has the error, if there is one.
+        if (leftTransaction && before != TransactionState::None
+            && effects.transactionEnd == TransactionEnd::None)
+            effects.transactionEnd = endOfTransaction(*std::prev(outcome), info);
         if (!wasSent || std::prev(outcome)->isPlan)
             continue;
         effects.mayHaveWritten = effects.mayHaveWritten || info.role == StatementRole::Write
@@ -83,6 +117,10 @@ RunEffects effectsOfRun(const Dialect &dialect, QStringView sql,
             openChanges = 0;
         }
     }
+    const bool isLostBefore
+        = !outcomes.isEmpty() && outcomes.last().statement < 0 && lostLink(outcomes.last());
+    if (isLostBefore && before != TransactionState::None)
+        effects.transactionEnd = TransactionEnd::RolledBack;
     if (!outcomes.isEmpty() && outcomes.last().isKept)
         effects.keptChanges += openChanges;
     return effects;

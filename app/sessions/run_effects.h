@@ -2,12 +2,15 @@
 
 #include "engines/database_adapter.h"
 
+enum class TransactionEnd { None, Committed, RolledBack, Unknown };
+
 // What a run means beside the result that it shows.
 struct RunEffects
 {
     bool setsPassword = false; // anywhere in the text, sent or not
     bool mayHaveWritten = false; // since the last end of a transaction
-    bool leftTransaction = false; // the one that was open before, even if another is open by now
+    // Of the transaction that was open before, even if another is open by now.
+    TransactionEnd transactionEnd = TransactionEnd::None;
     bool usedDatabase = false; // by a typed USE
     bool changedSchema = false;
     bool endedTransaction = false; // by a statement that is no COMMIT or ROLLBACK

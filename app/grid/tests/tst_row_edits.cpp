@@ -234,6 +234,59 @@ private Q_SLOTS:
         QTRY_COMPARE(shown(model, 0), "a");
     }
 
+    void tellsWhatBecameOfATransaction_data()
+    {
+        QTest::addColumn<QStringList>("ending"); // from another tab
+        QTest::addColumn<QString>("name");
+        QTest::newRow("typed ROLLBACK") << QStringList{"ROLLBACK"} << "a";
+        QTest::newRow("typed COMMIT") << QStringList{"COMMIT"} << "new";
+        QTest::newRow("COMMIT behind an error") << QStringList{"SELECT 1/0", "COMMIT"} << "a";
+        QTest::newRow("lost link")
+            << QStringList{"SELECT pg_terminate_backend(pg_backend_pid())"} << "a";
+        QTest::newRow("lost link, then the button") << QStringList() << "a";
+    }
+
+    void tellsWhatBecameOfATransaction()
+    {
+        QFETCH(QStringList, ending);
+        QFETCH(QString, name);
+        ConnectionSettings profile = postgresProfile();
+        profile.database = PostgresServer::instance().createDatabase();
+        QueryEditorState &editor = openPeople(profile);
+        run(editor, "SELECT * FROM people ORDER BY id");
+        const ResultModel &model = *ResultModels::modelOf(editor.currentTab());
+        RowEdits &edits = editsOf(editor);
+        editor.setAutoCommit(false);
+        edits.setCell(edits.cellAt(0, 1), "new");
+        apply(edits);
+        editor.newTab();
+        QVERIFY(!run(editor, "INSERT INTO orders VALUES (2)").failed());
+        const QueryTab &writer = *editor.currentTab();
+        editor.newTab();
+        for (const QString &sql : std::as_const(ending))
+            run(editor, sql);
+        if (ending.isEmpty()) {
+            PostgresServer::instance().query("SELECT pg_terminate_backend(pid, 5000) FROM "
+                                             "pg_stat_activity WHERE datname = '"
+                                             + profile.database + "'");
+            editor.commitTransaction();
+            QTRY_VERIFY(!editor.isTransactionOpen() && !editor.results()->isRunning());
+        }
+        const bool isUndone = name == "a";
+        QCOMPARE(writer.undoneNote(), isUndone ? "Rolled back." : "");
+        run(editor, "SELECT 1"); // on a new link, if need be
+        QTRY_COMPARE(shown(model, 0), name);
+        QCOMPARE(PostgresServer::instance()
+                     .query("SELECT name FROM people WHERE id = 1", profile.database)
+                     .trimmed(),
+                 name);
+
+        // What was committed stays on the screen when the next transaction goes.
+        run(editor, "BEGIN; DELETE FROM orders");
+        run(editor, "ROLLBACK");
+        QCOMPARE(shown(model, 0), name);
+    }
+
     // All that stands in these rows is their key, so a rollback changes it.
     void findsRowsWithoutAKeyBehindARollback()
     {

@@ -22,6 +22,7 @@ private Q_SLOTS:
     void readsEachStatementAsItWasSent();
     void tellsOfDatabasesThatTheRunMade();
     void countsWhatStaysDone();
+    void tellsWhatBecameOfTheTransaction();
 };
 
 void TestRunEffects::readsEachStatementAsItWasSent()
@@ -79,6 +80,32 @@ void TestRunEffects::countsWhatStaysDone()
 
     dialect.engine = EngineId::SqlServer;
     QCOMPARE(kept(u"DELETE FROM a; SELECT 1\nGO 2147483647"_s, {None, None, None, None, None}), 2);
+}
+
+void TestRunEffects::tellsWhatBecameOfTheTransaction()
+{
+    const auto end = [](EngineId engine, const QString &sql, std::optional<EngineError> error = {},
+                        int statement = 0) {
+        const Dialect dialect{engine};
+        StatementOutcome outcome = outcomeOf(statement, dialect);
+        outcome.error = std::move(error);
+        return effectsOfRun(dialect, sql, {outcome}, TransactionState::Open).transactionEnd;
+    };
+    using enum TransactionEnd;
+    const EngineError refused(EngineError::Server);
+    const EngineError lost(EngineError::LinkLost);
+    EngineError unanswered(EngineError::Cancelled);
+    unanswered.mayHaveRun = true;
+    QCOMPARE(end(EngineId::Postgres, u"COMMIT"_s), Committed);
+    QCOMPARE(end(EngineId::Postgres, u"COMMIT"_s, unanswered), Unknown);
+    QCOMPARE(end(EngineId::Postgres, u"ROLLBACK"_s, unanswered), RolledBack);
+    QCOMPARE(end(EngineId::Postgres, u"DELETE FROM a"_s, unanswered), RolledBack);
+    QCOMPARE(end(EngineId::Postgres, u"COMMIT"_s, lost, -1), RolledBack); // never sent
+    QCOMPARE(end(EngineId::Postgres, u"\\d a"_s, EngineError(EngineError::NotSupported)), None);
+    QCOMPARE(end(EngineId::MySql, u"UPDATE a SET b = 1"_s, refused), RolledBack); // a deadlock
+    QCOMPARE(end(EngineId::MySql, u"CREATE TABLE there (a int)"_s, refused), Committed);
+    QCOMPARE(end(EngineId::MySql, u"CALL a()"_s), Unknown);
+    QCOMPARE(end(EngineId::SqlServer, u"UPDATE a SET b = 1 COMMIT"_s), Unknown);
 }
 
 QTEST_APPLESS_MAIN(TestRunEffects)
