@@ -29,6 +29,8 @@ public:
     virtual void switchOn() { }
     // Answers whether the account has everything now.
     virtual QCoro::Task<bool> syncNow() { co_return false; }
+    // Why no later sync carries anything until the user has done something about it; else empty.
+    virtual QString blockage() const { return {}; }
     // Asks the account. Throws StoreError.
     virtual QCoro::Task<OnlyHere> onlyHere() { co_return OnlyHere(); }
     // Sends that as well as all else, also what the account has lost. Answers why something stays

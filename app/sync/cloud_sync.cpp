@@ -10,9 +10,12 @@
 #include "sync/sync_wait.h"
 #include "ui/ui_holders.h"
 
+#include <QCryptographicHash>
+
 using namespace Qt::StringLiterals;
 
 static const QString lastSyncKey = u"last_sync_time"_s;
+static const QString replacingKey = u"sync_replaces_closed"_s;
 static constexpr char failureText[] = "The sync failed";
 
 CloudSync::CloudSync(StoreHolders &store, UiHolders &ui, AuthSessionController &account,
@@ -105,7 +108,8 @@ void CloudSync::onUserChanged()
     m_missing.clear();
     m_lost.clear();
     m_removals.clear();
-    m_replacesClosed = false;
+    if (!m_account.isSignedIn())
+        noteReplacing({});
     changeStatus([](SyncStatus &status) { status = SyncStatus(); });
     endPass();
     updateStatus();
@@ -132,7 +136,6 @@ void CloudSync::setPassword(const QString &masterPassword)
     if (std::exchange(m_password, masterPassword) == masterPassword)
         return;
     m_closed.clear();
-    m_replacesClosed = false; // that was agreed to for what the earlier password did not open
     // What it still seals would only open with the earlier password.
     endPass();
     changeStatus(
@@ -231,7 +234,7 @@ SyncPass::Settings CloudSync::passSettings() const
             .unreadableText = texts.translate(u"sync_unreadable"_s),
             .closedText = texts.translate(u"sync_sealed_before"_s),
             .removals = m_removals,
-            .replacesClosed = m_replacesClosed,
+            .replacesClosed = isReplacing(),
             .isInUse = isInUse};
 }
 
@@ -265,7 +268,8 @@ QCoro::Task<SyncReport> CloudSync::runPass()
     m_pass.reset();
     if (report.isDone()) { // what the user has asked for meanwhile is left to the next pass
         m_removals.subtract(settings.removals);
-        m_replacesClosed = m_replacesClosed && !settings.replacesClosed;
+        if (settings.replacesClosed)
+            noteReplacing({});
     }
     co_return report;
 }
@@ -323,8 +327,7 @@ void CloudSync::tell(const SyncReport &report)
     if (!texts.isEmpty())
         m_ui.snackBar.show(texts.join(u' '));
     else if (report.end == SyncReport::Failed)
-        m_ui.snackBar.show(u"Sync failed. Please check your internet connection."_s,
-                           SnackBar::Danger);
+        m_ui.snackBar.show(u"Sync failed: "_s + report.errorText, SnackBar::Danger);
 }
 
 void CloudSync::removeMissing()
@@ -411,13 +414,20 @@ QCoro::Task<QString> CloudSync::upload()
     co_return reason;
 }
 
+QString CloudSync::blockage() const
+{
+    if (!m_status.hasOtherPassword)
+        return {};
+    return m_ui.translator.translate(m_status.isHalfEmptied ? u"sync_half_emptied"_s
+                                                            : u"sync_new_password"_s);
+}
+
 QString CloudSync::hindrance() const
 {
     if (m_status.isOffline)
         return m_ui.translator.translate(u"account_unreachable"_s);
     if (m_status.hasOtherPassword)
-        return m_ui.translator.translate(m_status.isHalfEmptied ? u"sync_half_emptied"_s
-                                                                : u"sync_new_password"_s);
+        return blockage();
     if (m_status.problems.isEmpty())
         return m_status.errorText;
     const QVariantMap problem = m_status.problems.first().toMap();
@@ -426,9 +436,41 @@ QString CloudSync::hindrance() const
 
 QCoro::Task<bool> CloudSync::replaceClosed()
 {
-    m_replacesClosed = true;
+    noteReplacing(replacingConsent());
     m_closed.clear();
     co_return co_await syncNow();
+}
+
+// The user has agreed for this account, and for what the present password does not open.
+QString CloudSync::replacingConsent() const
+{
+    try {
+        SqliteStatement vault = m_store.store.database().prepare(
+            "SELECT encrypted_payload FROM security_vault WHERE id = 1");
+        const QString payload = vault.next() ? vault.text(0) : QString();
+        const QByteArray agreed = (m_account.userId() + payload).toUtf8();
+        return QString::fromLatin1(
+            QCryptographicHash::hash(agreed, QCryptographicHash::Sha256).toHex());
+    } catch (const StoreError &error) {
+        qCWarning(syncLog, "Looking at the vault failed: %s", error.what());
+        return {};
+    }
+}
+
+bool CloudSync::isReplacing() const
+{
+    const QString agreed = m_store.preferences.value(replacingKey).toString();
+    return !agreed.isEmpty() && agreed == replacingConsent();
+}
+
+// A new vault that is only half in the account would stay so, were this forgotten with the program.
+void CloudSync::noteReplacing(const QString &consent)
+{
+    if (m_store.preferences.value(replacingKey).toString() == consent)
+        return;
+    const QVariant noted = consent.isEmpty() ? QVariant() : QVariant(consent);
+    if (const QString error = m_store.preferences.store(replacingKey, noted); !error.isEmpty())
+        qCWarning(syncLog, "Noting what is to be replaced failed: %ls", qUtf16Printable(error));
 }
 
 void CloudSync::checkCloudData()

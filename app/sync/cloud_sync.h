@@ -41,6 +41,7 @@ public:
     void switchOn() override;
     QCoro::Task<bool> syncNow() override;
     QCoro::Task<bool> replaceClosed() override;
+    QString blockage() const override;
     QCoro::Task<OnlyHere> onlyHere() override;
     QCoro::Task<QString> upload() override;
 
@@ -89,6 +90,9 @@ private:
     int deleteSynced(const CloudVersions &versions);
     bool isInAccount(const SyncKind &kind, const EntryState &state) const;
     void countMissingAsNew();
+    QString replacingConsent() const;
+    bool isReplacing() const;
+    void noteReplacing(const QString &consent);
     QString hindrance() const;
     QCoro::Task<void> lookForCloudData();
     template <typename Change> void changeStatus(Change change);
@@ -103,7 +107,6 @@ private:
     QSet<QString> m_missing;
     QSet<QString> m_lost; // more that the account has no longer, as onlyHere() has told
     QSet<QString> m_removals;
-    bool m_replacesClosed = false;
     std::unique_ptr<SyncPass> m_pass;
     CancelToken m_token; // of the running pass
     std::optional<Answer<bool>> m_run;

@@ -391,6 +391,40 @@ private Q_SLOTS:
         QCOMPARE(cloud.questions, 1);
     }
 
+    void keepsTheVaultWhereTheAccountCannotFollow()
+    {
+        QTemporaryDir folder;
+        saveVault(folder);
+        Copy copy(folder, pairOfTestKey);
+        StandInAccount account;
+        StandInCloud cloud;
+        copy.holders.cloud.account = &account;
+        copy.holders.cloud.vault = &cloud;
+        UiHolders ui(copy.preferences, nullptr, nullptr);
+        VaultActions actions(copy.holders.vault, copy.holders.vaultService, copy.holders.cloud, ui);
+        awaited(copy.holders.vault.refresh());
+        const QString before = copy.payload();
+
+        VaultForm form;
+        form.replacesAccount = true;
+        const QSignalSpy done(&form, &VaultForm::done);
+        constexpr int patience = 60'000;
+        actions.createVault(&form, "new password", "new password");
+        QTRY_VERIFY_WITH_TIMEOUT(!form.recoveryCode().isEmpty() && !form.isBusy(), patience);
+        account.error = "offline";
+        actions.completeSetup(&form);
+        QTRY_VERIFY(!form.isBusy());
+        QVERIFY2(ui.snackBar.text().startsWith("Nothing was changed"),
+                 qPrintable(ui.snackBar.text()));
+        QCOMPARE(copy.payload(), before);
+        QCOMPARE(done.size(), 0);
+
+        account.error.clear();
+        actions.completeSetup(&form);
+        QTRY_COMPARE(done.size(), 1);
+        QVERIFY(awaited(copy.holders.vaultService.isMasterPassword("new password")));
+    }
+
     void knowsOfAVaultMadeOverOpenData()
     {
         QTemporaryDir folder;

@@ -128,10 +128,13 @@ QCoro::Task<bool> VaultActions::retries()
 QCoro::Task<void> VaultActions::openSetup()
 {
     const bool wasSignedIn = isSignedIn();
+    bool hasChanged = false;
     for (;;) {
         const std::optional<SetupStep> step = co_await whileAlive(this, missingStep());
         if (wasSignedIn && !isSignedIn())
             co_return; // the service has ended the session meanwhile
+        if (!step && hasChanged)
+            co_return; // the last page has told what was changed
         if (!step) {
             const bool isWanted = co_await whileAlive(this, retries());
             if (!isWanted)
@@ -142,6 +145,7 @@ QCoro::Task<void> VaultActions::openSetup()
             const bool isEmptied = co_await whileAlive(this, finishEmptying());
             if (!isEmptied)
                 co_return;
+            hasChanged = true;
             continue;
         }
         if (step->page.isEmpty())
@@ -150,6 +154,7 @@ QCoro::Task<void> VaultActions::openSetup()
             this, m_ui.pages.push(moduleFile(u"Store", step->page), step->properties));
         if (!isDone.toBool())
             co_return;
+        hasChanged = true;
         m_cloud.sync->switchOn();
     }
 }
@@ -223,12 +228,24 @@ static void stopIfLeft(const QPointer<VaultForm> &form)
         throw FlowAbandoned();
 }
 
+// The user has a new password and perhaps a new code at hand, and has to know which ones hold.
+StoreError VaultActions::unchanged(const QString &reason) const
+{
+    return StoreError(m_ui.translator.translate(u"vault_unchanged"_s) + u' ' + reason);
+}
+
 void VaultActions::write(const QPointer<VaultForm> &form, const VaultDraft &draft)
 {
     stopIfLeft(form);
     if (m_isEnding)
         throw FlowAbandoned();
-    m_vault.completeSetup(draft);
+    try {
+        m_vault.completeSetup(draft);
+    } catch (const VaultChangedException &) {
+        throw;
+    } catch (const StoreError &error) {
+        throw unchanged(error.text());
+    }
     if (form) // the page may go with the state that it was shown for
         form->noteWritten();
 }
@@ -325,24 +342,36 @@ QCoro::Task<void> VaultActions::reset(QPointer<VaultForm> form, QString replacem
         co_await finishSetup(form, draft, false);
 }
 
+void VaultActions::tellChanged(bool isEverywhere, const QString &successKey)
+{
+    const Translator &texts = m_ui.translator;
+    const QString blockage = m_cloud.sync->blockage();
+    if (isEverywhere)
+        m_ui.snackBar.show(texts.translate(successKey), SnackBar::Success);
+    else if (!blockage.isEmpty())
+        m_ui.snackBar.show(texts.translate(u"vault_changed_here_only"_s) + u' ' + blockage,
+                           SnackBar::Danger);
+    else
+        m_ui.snackBar.show(texts.translate(u"sync_cloud_follows"_s));
+}
+
 // The other devices sign in again and enter the new password: what they have not sent waits there.
 QCoro::Task<void> VaultActions::finishSetup(QPointer<VaultForm> form, VaultDraft draft,
                                             bool replacesAccount)
 {
+    stopIfLeft(form);
+    // Before anything is written: whoever is offline keeps the password that the account has.
+    const QString failure = co_await whileAlive(this, m_cloud.account->endOtherSessions());
+    if (!failure.isEmpty())
+        throw unchanged(failure);
     write(form, draft);
     m_cloud.sync->switchOn();
-    const QString failure = co_await whileAlive(this, m_cloud.account->endOtherSessions());
     bool isSynced = false;
     if (replacesAccount)
         isSynced = co_await whileAlive(this, m_cloud.sync->replaceClosed());
     else
         isSynced = co_await whileAlive(this, m_cloud.sync->syncNow());
-    if (!failure.isEmpty())
-        m_ui.snackBar.show(failure, SnackBar::Danger);
-    else
-        m_ui.snackBar.show(
-            m_ui.translator.translate(isSynced ? u"e2e_reset_success"_s : u"sync_cloud_follows"_s),
-            isSynced ? SnackBar::Success : SnackBar::Plain);
+    tellChanged(isSynced, u"e2e_reset_success"_s);
     if (form)
         Q_EMIT form->done();
 }
@@ -532,12 +561,12 @@ QCoro::Task<void> VaultActions::change(QPointer<VaultForm> form, QString current
     }
     const bool syncs = isSyncing();
     write(form, draft);
-    QString told = u"vault_change_done"_s;
     if (syncs) {
         const bool isSynced = co_await whileAlive(this, m_cloud.sync->syncNow());
-        told = isSynced ? u"e2e_change_success"_s : u"sync_cloud_follows"_s;
+        tellChanged(isSynced, u"e2e_change_success"_s);
+    } else {
+        tellChanged(true, u"vault_change_done"_s);
     }
-    m_ui.snackBar.show(m_ui.translator.translate(told), SnackBar::Success);
     if (form)
         Q_EMIT form->done();
 }

@@ -97,6 +97,7 @@ private:
     QCoro::Task<void> askAndStartOver(QPointer<VaultForm> form);
     QCoro::Task<bool> isCodeSaved(QPointer<VaultForm> form, VaultDraft draft, QString titleKey,
                                   QString descriptionKey);
+    StoreError unchanged(const QString &reason) const;
     void write(const QPointer<VaultForm> &form, const VaultDraft &draft);
     QCoro::Task<void> finishSetup(QPointer<VaultForm> form, VaultDraft draft, bool replacesAccount);
     QCoro::Task<void> create(QPointer<VaultForm> form, QString masterPassword);
@@ -107,6 +108,7 @@ private:
     QCoro::Task<void> change(QPointer<VaultForm> form, QString current, QString replacement);
     QCoro::Task<void> askAndStartFresh(QPointer<VaultForm> form);
     QCoro::Task<void> savePdf(QString code, QString path);
+    void tellChanged(bool isEverywhere, const QString &successKey);
     void complain(const QString &key);
     void onVaultChanged();
 

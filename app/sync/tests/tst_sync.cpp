@@ -60,6 +60,7 @@ private Q_SLOTS:
     void takesNothingIntoErasedData();
     void replacesWhatNobodyOpens_data();
     void replacesWhatNobodyOpens();
+    void replacesWhatWasAgreedToBeforeARestart();
     void replacesNothingByTheConsentOfAnotherUser();
     void replacesNothingByTheConsentUnderAnotherPassword();
     void writesNothingOnceItWasStopped_data();
@@ -844,6 +845,25 @@ void TestSync::replacesWhatNobodyOpens()
     devices.syncBoth();
     QCOMPARE(devices.b.connections(), QStringList(u"Shop 1"_s));
     QCOMPARE(devices.b.sync.status().closedCount, 0);
+}
+
+void TestSync::replacesWhatWasAgreedToBeforeARestart()
+{
+    DeviceData data;
+    {
+        SyncDevice device(data);
+        device.signIn(email);
+        device.saveConnection(u"Shop"_s, u"1"_s);
+        awaited(device.sync.syncNow());
+        backend.query(u"UPDATE connections SET encrypted_details = '%1'"_s.arg(
+            encryptWithPassphrase(u"{}"_s, u"lost"_s)));
+        backend.fail(u"/rest/connections"_s, TestBackend::CutBeforeTheWork, 0, 9);
+        QVERIFY(!awaited(device.sync.replaceClosed()));
+        backend.stopFailing();
+    }
+    SyncDevice again(data);
+    QVERIFY(awaited(again.sync.syncNow()));
+    QCOMPARE(again.sync.status().closedCount, 0);
 }
 
 void TestSync::replacesNothingByTheConsentOfAnotherUser()
