@@ -10,6 +10,7 @@
 #include <QJsonDocument>
 #include <QLockFile>
 #include <QLoggingCategory>
+#include <QTemporaryFile>
 
 using namespace Qt::StringLiterals;
 
@@ -102,6 +103,15 @@ void JsonPreferences::refresh()
     m_values = overlaid(content.values);
 }
 
+// A lock that cannot be written does not tell why; another file beside it does.
+static QString whyNothingIsWritten(const QString &folder)
+{
+    QTemporaryFile file(folder + "/preferences-XXXXXX"_L1);
+    if (file.open() && file.write("{}") > 0)
+        file.flush();
+    return file.errorString();
+}
+
 QString JsonPreferences::save()
 {
     if (m_changed.isEmpty())
@@ -110,8 +120,11 @@ QString JsonPreferences::save()
     if (!QDir().mkpath(folder))
         return u"%1 cannot be created"_s.arg(folder);
     QLockFile lock(m_file + ".lock"_L1);
-    if (!lock.tryLock(500))
-        return u"%1 is locked by another program"_s.arg(m_file);
+    if (!lock.tryLock(500)) {
+        if (lock.error() == QLockFile::LockFailedError)
+            return u"%1 is locked by another program"_s.arg(m_file);
+        return u"%1 cannot be written: %2"_s.arg(m_file, whyNothingIsWritten(folder));
+    }
 
     Content content = read();
     if (!content.error.isEmpty())

@@ -122,9 +122,10 @@ private Q_SLOTS:
                  QByteArray(R"({"language":"id"})"));
 
         preferences.setValue("long", QString(1000, 'x'));
-        {
-            const FullDisk disk(500);
-            QVERIFY(preferences.save().contains("cannot be written: File too large"));
+        for (const int room : {500, 0}) { // for the lock as well, and for nothing
+            const FullDisk disk(room);
+            const QString error = preferences.save();
+            QVERIFY2(error.contains("cannot be written: File too large"), qPrintable(error));
         }
         QCOMPARE(read(folder.filePath("korvel/preferences.json")),
                  QByteArray(R"({"language":"id"})"));
