@@ -63,15 +63,7 @@ private Q_SLOTS:
         QTemporaryDir folder;
         StandInPreferences preferences;
         MemorySecretStore secrets;
-        QString path;
-        {
-            StoreHolders store(folder.path(), &secrets, preferences);
-            awaited(store.vault.refresh());
-            for (int i = 0; i < 60; ++i)
-                store.connections.addConnection({{"name", QString::number(i)}, {"type", "b"}});
-            path = store.store.filePath();
-        }
-        QFile file(path);
+        QFile file(saveConnections(folder, secrets, preferences));
         QVERIFY(file.open(QIODevice::ReadWrite));
         const QByteArray whole = file.readAll();
         const QList<qsizetype> leaves = leavesOf(whole);
@@ -101,7 +93,40 @@ private Q_SLOTS:
         QCOMPARE(later.connections.list().size(), 60);
     }
 
+    void opensTheCopyThatWasPutBack()
+    {
+        QTemporaryDir folder;
+        StandInPreferences preferences;
+        MemorySecretStore secrets;
+        const QString path = saveConnections(folder, secrets, preferences);
+        const QString copy = path + ".copy";
+        QVERIFY(QFile::copy(path, copy));
+        QFile file(path);
+        QVERIFY(file.open(QIODevice::ReadWrite));
+        for (const qsizetype page : leavesOf(file.readAll()))
+            QVERIFY(file.seek(page) && file.write(QByteArray(pageSize, 'x')) == pageSize);
+        file.close();
+
+        StoreHolders store(folder.path(), &secrets, preferences);
+        awaited(store.vault.refresh());
+        QVERIFY(!store.status.isOpen());
+        QVERIFY(QFile::remove(path) && QFile::rename(copy, path));
+        awaited(store.vault.retry());
+        QVERIFY(store.status.isOpen());
+        QCOMPARE(store.connections.list().size(), 60);
+    }
+
 private:
+    static QString saveConnections(const QTemporaryDir &folder, MemorySecretStore &secrets,
+                                   StandInPreferences &preferences)
+    {
+        StoreHolders store(folder.path(), &secrets, preferences);
+        awaited(store.vault.refresh());
+        for (int i = 0; i < 60; ++i)
+            store.connections.addConnection({{"name", QString::number(i)}, {"type", "b"}});
+        return store.store.filePath();
+    }
+
     static constexpr qsizetype pageSize = 4096;
 
     // Where the pages with rows of the connections begin.

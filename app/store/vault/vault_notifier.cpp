@@ -63,6 +63,12 @@ static StoreProblem problemOf(const StoreOpenError &error)
     Q_UNREACHABLE();
 }
 
+static bool isOfFile(StoreProblem problem)
+{
+    return problem == StoreProblem::FileUnusable || problem == StoreProblem::FileNewer
+        || problem == StoreProblem::FileDamaged;
+}
+
 QCoro::Task<void> VaultNotifier::refresh()
 {
     if (m_pass) {
@@ -74,6 +80,8 @@ QCoro::Task<void> VaultNotifier::refresh()
         co_return;
     }
     m_pass.emplace();
+    if (isOfFile(m_state.problem)) // there may be another one in its place
+        m_store.close();
     // What is on the screen stays while it is looked at again, with the button that asked for it.
     VaultState before = m_state;
     if (before.status != VaultStatus::Locked && before.status != VaultStatus::NeedsSetup)
