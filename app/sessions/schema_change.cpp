@@ -201,11 +201,10 @@ QCoro::Task<void> SchemaChange::perform(QString sql, QVariantMap result, Work wo
     if (m_session && isLocked(m_session->serviceDialect(), error)
         && m_session->hasOpenTransaction())
         error.hint = openChangesNote();
-    if (error.kind == EngineError::Cancelled && !error.mayHaveRun)
-        co_return;
     if (!error.mayHaveRun && m_session)
         noteRest(sql, outcomes);
-    Q_EMIT failed(textOf(error), error.mayHaveRun);
+    if (error.kind != EngineError::Cancelled || error.mayHaveRun)
+        Q_EMIT failed(textOf(error), error.mayHaveRun);
 }
 
 void SchemaChange::noteRest(const QString &sql, const QList<StatementOutcome> &outcomes)

@@ -54,7 +54,7 @@ Q_SIGNALS:
     // With all that the server says. `isOpen`: nobody can know whether the statement ran, so that
     // it must not be tried again.
     void failed(const QString &errorText, bool isOpen);
-    // A statement failed behind others that stay done: this text is still to do.
+    // A statement failed or was cancelled behind others that stay done: this text is still to do.
     void restLeft(const QString &sql);
 
 private:

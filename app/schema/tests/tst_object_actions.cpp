@@ -20,6 +20,7 @@ private Q_SLOTS:
     void copiesAwkwardTables();
     void copiesWholeOrNotAtAll();
     void goesOnBehindWhatIsDone();
+    void saysWhatACancelLeavesDone();
     void runsTheStatementOfAForm();
     void runsWhatWasTypedIntoThePreview();
     void insertsARowAndShowsIt();
@@ -167,6 +168,31 @@ void TestObjectActions::goesOnBehindWhatIsDone()
     QVERIFY(m_window.press("Duplicate"));
     QTRY_COMPARE(m_workspace.ui.snackBar.text(), "Duplicated to \"item_copy\" successfully");
     QCOMPARE(m_tree.stored("SELECT * FROM item_copy"), "1");
+}
+
+void TestObjectActions::saysWhatACancelLeavesDone()
+{
+    DatabaseSession *session = m_tree.open("MariaDB");
+    m_tree.stored("CREATE TABLE item (a int); INSERT INTO item VALUES (1)");
+    m_tree.show();
+    QueryEditorState &editor = *m_workspace.editors.editorOf(session);
+    editor.setAutoCommit(false);
+    run(editor, "UPDATE item SET a = 2"); // the copy waits for this row
+    m_tree.activate(session, "Tables");
+    m_tree.choose(session, "item", "Duplicate Table...");
+    QTRY_VERIFY(m_window.shown("Duplicate") && m_window.shown("Duplicate")->isEnabled());
+    QVERIFY(m_window.press("Duplicate"));
+    const QString waiting = "SELECT count(*) FROM information_schema.processlist "
+                            "WHERE db = database() AND info LIKE 'INSERT%'";
+    QTRY_COMPARE(m_tree.stored(waiting), "1");
+    QVERIFY(m_window.press("Cancel"));
+    QTRY_VERIFY(m_window.shown("1 of 2 statements is done. The rest is below."));
+    QCOMPARE(m_tree.stored("SELECT count(*) FROM item_copy"), "0");
+    editor.commitTransaction();
+    QTRY_VERIFY(!editor.isTransactionOpen());
+    QVERIFY(m_window.press("Duplicate"));
+    QTRY_COMPARE(m_workspace.ui.snackBar.text(), "Duplicated to \"item_copy\" successfully");
+    QCOMPARE(m_tree.stored("SELECT * FROM item_copy"), "2");
 }
 
 void TestObjectActions::runsWhatWasTypedIntoThePreview()
