@@ -625,11 +625,10 @@ QCoro::Task<void> QueryEditorState::endTransaction(Ending ending)
 {
     const QPointer<QueryTab> tab(currentTab());
     const bool commits = ending == Ending::Commit;
-    QCoro::Task<QString> end = commits ? m_results.commit() : m_results.rollback();
-    const QString failure = co_await whileAlive(this, std::move(end));
-    if (!failure.isEmpty()) {
-        m_services.snackBar.show(
-            (commits ? u"Commit failed: "_s : u"Rollback failed: "_s) + failure, SnackBar::Danger);
+    QCoro::Task<TransactionAnswer> end = commits ? m_results.commit() : m_results.rollback();
+    const TransactionAnswer answer = co_await whileAlive(this, std::move(end));
+    if (!answer.failure.isEmpty()) {
+        m_services.snackBar.show(answer.failure, SnackBar::Danger);
         readUndoneAgain();
         co_return;
     }

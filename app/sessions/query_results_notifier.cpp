@@ -298,17 +298,30 @@ QCoro::Task<QList<StatementOutcome>> QueryResultsNotifier::run(QueryRequest requ
     co_return co_await adapter->run(request.sql, options);
 }
 
-QCoro::Task<QString> QueryResultsNotifier::commit()
+QCoro::Task<TransactionAnswer> QueryResultsNotifier::commit()
 {
     return endTransaction(u"Commit"_s, m_session.profile().engine.row().transaction.commit);
 }
 
-QCoro::Task<QString> QueryResultsNotifier::rollback()
+QCoro::Task<TransactionAnswer> QueryResultsNotifier::rollback()
 {
     return endTransaction(u"Rollback"_s, m_session.profile().engine.row().transaction.rollback);
 }
 
-QCoro::Task<QString> QueryResultsNotifier::endTransaction(QString name, const char *statement)
+// Without an answer nothing has failed for certain.
+static QString failureOfEnding(const QString &name, const EngineError &error, TransactionEnd end)
+{
+    if (error.mayHaveRun && end == TransactionEnd::Unknown) {
+        return u"The commit may have been carried out. The connection ended before the server "
+               "confirmed it."_s;
+    }
+    if (error.mayHaveRun && end == TransactionEnd::RolledBack)
+        return transactionLostError().message;
+    return name + u" failed: "_s + error.message;
+}
+
+QCoro::Task<TransactionAnswer> QueryResultsNotifier::endTransaction(QString name,
+                                                                    const char *statement)
 {
     try {
         co_await whileAlive(this, waitForTurn());
@@ -323,18 +336,19 @@ QCoro::Task<QString> QueryResultsNotifier::endTransaction(QString name, const ch
             : TransactionState::None;
         const QList<StatementOutcome> outcomes = co_await whileAlive(this, run(std::move(request)));
         noteLostLink(outcomes.isEmpty() ? std::nullopt : outcomes.last().error);
-        tellAbout(effectsOfRun(dialect, sql, outcomes, before));
-        if (outcomes.isEmpty() || !outcomes.last().error)
-            co_return QString();
-        const EngineError &error = *outcomes.last().error;
-        // A commit that was given up may have been carried out: the detail says so.
-        const bool isUnknown = error.mayHaveRun && error.kind != EngineError::LinkLost;
-        const QString reason
-            = isUnknown ? error.message + QLatin1Char(' ') + error.detail : error.message;
-        m_endingFailure = name + u" failed: "_s + reason;
-        co_return reason;
+        const RunEffects effects = effectsOfRun(dialect, sql, outcomes, before);
+        tellAbout(effects);
+        TransactionAnswer answer;
+        if (!outcomes.isEmpty())
+            answer.warning = outcomes.last().warning;
+        if (!outcomes.isEmpty() && outcomes.last().error)
+            answer.failure = failureOfEnding(name, *outcomes.last().error, effects.transactionEnd);
+        m_endingFailure = answer.failure;
+        co_return answer;
     } catch (const FlowAbandoned &) {
-        co_return notConnectedError().message;
+        TransactionAnswer abandoned;
+        abandoned.failure = notConnectedError().message;
+        co_return abandoned;
     }
 }
 

@@ -34,6 +34,13 @@ struct RowWrite
     CancelToken cancel; // ends this write alone, also while it waits for its turn
 };
 
+// What came of a COMMIT or ROLLBACK, as the user reads it.
+struct TransactionAnswer
+{
+    QString failure; // empty: it was carried out
+    QString warning; // the server's, although it was
+};
+
 // Runs SQL for all editor tabs of a database session, one text at a time. Belongs to its session.
 class QueryResultsNotifier : public QObject
 {
@@ -61,7 +68,7 @@ public:
     // Whether the open transaction is more than reading: its end could lose something.
     bool mayHoldChanges() const { return m_mayHoldChanges; }
 
-    // Why the last COMMIT or ROLLBACK of the toolbar failed, until something else runs.
+    // The failure of the last COMMIT or ROLLBACK of the toolbar, until something else runs.
     QString endingFailure() const { return m_endingFailure; }
 
     // Runs the text when all before it have ended. Never throws: failures are in the state, which
@@ -71,9 +78,9 @@ public:
     QCoro::Task<RowsOutcome> changeRows(RowWrite write);
     // The table behind the rows of a result. Waits for no run; raises the EngineError of a failure.
     QCoro::Task<EditSource> editSource(QueryResultState state);
-    // COMMIT or ROLLBACK where the session stands. Returns the failure, or an empty text.
-    QCoro::Task<QString> commit();
-    QCoro::Task<QString> rollback();
+    // COMMIT or ROLLBACK where the session stands.
+    QCoro::Task<TransactionAnswer> commit();
+    QCoro::Task<TransactionAnswer> rollback();
     // Ends the running statement on the server. What really happened is in the run's state.
     Q_INVOKABLE void cancel();
 
@@ -95,7 +102,7 @@ private:
     QCoro::Task<RowsOutcome> connectAndWrite(RowWrite write);
     QCoro::Task<QList<StatementOutcome>> run(QueryRequest request);
     void noteLostLink(const std::optional<EngineError> &error);
-    QCoro::Task<QString> endTransaction(QString name, const char *statement);
+    QCoro::Task<TransactionAnswer> endTransaction(QString name, const char *statement);
     void tellAbout(const RunEffects &effects);
     void record(const QueryResultState &state);
 

@@ -117,10 +117,10 @@ QCoro::Task<bool> SessionClosing::mayEndTransaction(QPointer<DatabaseSession> se
         co_return !results;
     if (choice.toInt() == Rollback)
         co_return true; // the server does that when the session ends
-    const QString failure = co_await results->commit();
-    if (failure.isEmpty())
+    const TransactionAnswer answer = co_await results->commit();
+    if (answer.failure.isEmpty())
         co_return true;
-    m_snackBar.show(u"Commit failed: "_s + failure, SnackBar::Danger);
+    m_snackBar.show(answer.failure, SnackBar::Danger);
     co_return false;
 }
 

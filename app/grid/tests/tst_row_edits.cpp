@@ -332,7 +332,7 @@ private Q_SLOTS:
         apply(edits);
         QTRY_COMPARE(m_workspace.ui.snackBar.text(),
                      "Reading the rows again failed: division by zero");
-        QCOMPARE(awaited(editor.results()->commit()), QString());
+        QCOMPARE(awaited(editor.results()->commit()).failure, QString());
         QCOMPARE(PostgresServer::instance()
                      .query("SELECT min(id) FROM people", profile.database)
                      .trimmed(),

@@ -221,6 +221,22 @@ private Q_SLOTS:
         QCOMPARE(stored("PostgreSQL", profile).split('\n').size(), 2);
     }
 
+    void callsNoCommitFailedThatMayHaveWorked()
+    {
+        ConnectionSettings profile = makeProfile("PostgreSQL");
+        Relay relay(quint16(profile.port));
+        profile.port = relay.port();
+        QueryEditorState &editor = *m_workspace.editors.editorOf(m_workspace.open(profile));
+        run(editor, "CREATE TABLE account (balance int)");
+        editor.setAutoCommit(false);
+        run(editor, "INSERT INTO account VALUES (500)");
+        relay.breakAfter(Relay::ToServer, "COMMIT", Relay::CutAnswer);
+        editor.commitTransaction();
+        QTRY_VERIFY(m_ui.snackBar.text().startsWith("The commit may have been carried out."));
+        QCOMPARE(editor.currentTab()->undoneNote(), "May have been rolled back.");
+        QCOMPARE(stored("PostgreSQL", profile), "500");
+    }
+
     void aTypedCommitEndsTheTransactionForAllTabs()
     {
         const ConnectionSettings profile = makeProfile("PostgreSQL");
