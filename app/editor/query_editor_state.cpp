@@ -156,7 +156,7 @@ void QueryEditorState::noteTransactionEnd(TransactionEnd end)
         return;
     }
     const bool isCertain = end == TransactionEnd::RolledBack;
-    if (isCertain)
+    if (end != TransactionEnd::Unknown)
         Q_EMIT rolledBack();
     for (const QPointer<QueryTab> &writer : writers) {
         if (writer)
@@ -636,8 +636,9 @@ QCoro::Task<void> QueryEditorState::endTransaction(Ending ending)
         m_services.snackBar.show(u"Transaction committed successfully"_s, SnackBar::Success);
     } else {
         const QString title = u"Transaction Rolled Back"_s;
-        const QString text
-            = u"The transaction has been successfully rolled back. All uncommitted changes have "
+        const QString text = !answer.warning.isEmpty()
+            ? u"The transaction was rolled back, but the server warns: %1"_s.arg(answer.warning)
+            : u"The transaction has been successfully rolled back. All uncommitted changes have "
               u"been "
               "discarded, and the table data has been reverted to its original state."_s;
         co_await whileAlive(this, m_services.dialogs.tell(title, text));

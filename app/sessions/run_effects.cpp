@@ -24,8 +24,9 @@ static TransactionEnd endOfTransaction(const StatementOutcome &outcome, const St
                                         u"MERGE"_s,  u"REPLACE"_s, u"WITH"_s};
     static const QStringList blockVerbs{u"CALL"_s,    u"EXEC"_s,  u"EXECUTE"_s,
                                         u"DECLARE"_s, u"BEGIN"_s, u"DO"_s};
+    // The server warns of tables that know no transactions.
     if (info.verb == "ROLLBACK"_L1 || info.verb == "ABORT"_L1)
-        return RolledBack;
+        return outcome.warning.isEmpty() ? RolledBack : PartlyRolledBack;
     // SQL Server needs nothing between statements: what looks like one may be several.
     const bool isOne = !isSqlServerType(outcome.dialect);
     if (!outcome.error) {

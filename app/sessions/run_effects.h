@@ -2,7 +2,7 @@
 
 #include "engines/database_adapter.h"
 
-enum class TransactionEnd { None, Committed, RolledBack, Unknown };
+enum class TransactionEnd { None, Committed, RolledBack, PartlyRolledBack, Unknown };
 
 // What a run means beside the result that it shows.
 struct RunEffects

@@ -237,6 +237,23 @@ private Q_SLOTS:
         QCOMPARE(stored("PostgreSQL", profile), "500");
     }
 
+    void saysWhatARollbackLeaves()
+    {
+        const ConnectionSettings profile = makeProfile("MariaDB");
+        QueryEditorState &editor = *m_workspace.editors.editorOf(m_workspace.open(profile));
+        ViewWindow window(m_ui);
+        m_workspace.giveTo(window.view.engine());
+        window.show("Korvel.Sessions", "WorkspaceHostScreen");
+        run(editor, "CREATE TABLE account (balance int) ENGINE = MyISAM");
+        editor.setAutoCommit(false);
+        run(editor, "INSERT INTO account VALUES (500)");
+        editor.rollbackTransaction();
+        QTRY_VERIFY(window.shown("The transaction was rolled back, but the server warns: Some "
+                                 "non-transactional changed tables couldn't be rolled back"));
+        QCOMPARE(editor.currentTab()->undoneNote(), "May have been rolled back.");
+        QCOMPARE(stored("MariaDB", profile), "500");
+    }
+
     void aTypedCommitEndsTheTransactionForAllTabs()
     {
         const ConnectionSettings profile = makeProfile("PostgreSQL");
