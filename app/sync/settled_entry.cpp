@@ -44,8 +44,15 @@ public:
         else
             m_settled.name
                 = m_kind.nameOf(m_here.content ? *m_here.content : m_there.content.value_or(row));
-        const Here here = stateHere();
-        m_settled.step = decide(here, stateThere());
+        Here here = stateHere();
+        There there = stateThere();
+        if (here == Here::Changed && there == There::New) {
+            if (isOnlyUnlinked(m_there, m_here))
+                there = There::Seen;
+            else if (isOnlyUnlinked(m_here, m_there))
+                here = Here::Unchanged;
+        }
+        m_settled.step = decide(here, there);
         if (m_settled.step == Step::Leave && m_keys.replacesClosed && !m_settled.isUnreadable)
             m_settled.step = m_here.content ? Step::Send : Step::DeleteThere;
         take(here);
@@ -116,6 +123,26 @@ private:
         if (m_there.fingerprint == m_here.fingerprint)
             return There::Same;
         return m_seen.knows(m_there.fingerprint) ? There::Seen : There::New;
+    }
+
+    // Whoever deletes an SSH client takes the links to it out of other profiles. Nobody typed that,
+    // so it stands back behind a version that somebody did.
+    bool isOnlyUnlinked(const Version &version, const Version &linked) const
+    {
+        static constexpr auto linkKey = "linkedSshClientId"_L1;
+        if (!version.content || !linked.content)
+            return false;
+        for (const QLatin1StringView key : {"encrypted_details"_L1, "encrypted_fields"_L1}) {
+            const QString link = linked.content->value(key)[linkKey].toString();
+            QJsonObject values = version.content->value(key).toObject();
+            if (link.isEmpty() || !values[linkKey].toString().isEmpty())
+                continue;
+            values[linkKey] = link;
+            QJsonObject before = *version.content;
+            before[key] = values;
+            return m_seen.knows(fingerprintOf(before, m_keys.deviceKey.key));
+        }
+        return false;
     }
 
     void take(Here here)

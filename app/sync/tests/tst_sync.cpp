@@ -2,6 +2,7 @@
 
 #include "store/history/query_history_notifier.h"
 #include "store/profiles/data_owner.h"
+#include "store/profiles/linked_profiles.h"
 #include "store/vault/earlier_passwords.h"
 #include "sync/cloud_time.h"
 #include "sync/decide.h"
@@ -37,6 +38,8 @@ private Q_SLOTS:
     void carriesEachKind();
     void keepsBothVersions();
     void handsTheRouteOfAClientOn();
+    void bringsBackAClientWithItsLinks_data();
+    void bringsBackAClientWithItsLinks();
     void editsWhatHasJustArrived();
     void removesWhatWasSavedAsItWas();
     void deletesWhatIsLetGoDuringAPass();
@@ -295,6 +298,45 @@ void TestSync::handsTheRouteOfAClientOn()
     QCOMPARE(b.store.storageHosts.list().first().fields["Password"], u"2"_s);
     QVERIFY(!b.sync.status().hasWaiting);
     QCOMPARE(a.content(), b.content());
+}
+
+void TestSync::bringsBackAClientWithItsLinks_data()
+{
+    QTest::addColumn<bool>("isDeletionFirst");
+    QTest::newRow("deletion first") << true;
+    QTest::newRow("edit first") << false;
+}
+
+void TestSync::bringsBackAClientWithItsLinks()
+{
+    QFETCH(bool, isDeletionFirst);
+    TwoDevices devices(email);
+    SyncDevice &a = devices.a;
+    SyncDevice &b = devices.b;
+    const QString client = generateUuidV4();
+    a.store.sshClients.addClient({{"id", client}, {"name", "Web"}, {"password", "1"}});
+    const RouteSettings route = RouteSettings::fromClient(a.store.sshClients.list().first().map());
+    createLinkedSftpProfile(a.store.repositories, u"Web"_s, route, client);
+    const QString shop = a.saveConnection(u"Shop"_s, u"x"_s);
+    a.store.connections.changeKeys(shop, {{"linkedSshClientId", client}, {"sshPassword", "1"}});
+    devices.syncBoth();
+
+    b.store.sshClients.updateClient(client, {{"password", "2"}});
+    a.store.sshClients.deleteClient(client); // later, so that its versions are the newer ones
+    awaited((isDeletionFirst ? a : b).sync.syncNow());
+    awaited((isDeletionFirst ? b : a).sync.syncNow());
+    devices.syncBoth();
+    for (SyncDevice *device : {&a, &b}) {
+        device->store.storageHosts.load();
+        device->store.connections.load();
+        QCOMPARE(device->store.sshClients.list().size(), 1);
+        QCOMPARE(device->store.storageHosts.list().size(), 1);
+        QCOMPARE(device->store.storageHosts.list().first().fields["Password"], u"2"_s);
+        QCOMPARE(device->store.storageHosts.list().first().fields["linkedSshClientId"], client);
+        QCOMPARE(device->connections(), QStringList(u"Shop x"_s));
+        const QJsonObject connection = device->store.connections.list().first().map();
+        QCOMPARE(connection["sshPassword"].toString(), u"2"_s);
+    }
 }
 
 // A pass that still sends has already written what came.
