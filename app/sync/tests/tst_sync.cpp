@@ -4,6 +4,7 @@
 #include "store/profiles/data_owner.h"
 #include "store/profiles/linked_profiles.h"
 #include "store/vault/earlier_passwords.h"
+#include "store/vault/vault_actions.h"
 #include "sync/cloud_time.h"
 #include "sync/decide.h"
 #include "sync/saved_query_kind.h"
@@ -56,6 +57,7 @@ private Q_SLOTS:
     void leavesTheAccountToWhoFinishedItsEmptying();
     void removesWhatWasDeletedBeforeAnotherPassword();
     void followsAnotherPassword();
+    void tellsWhereANewPasswordHolds();
     void sealsAnewWhatTheAccountHadBefore();
     void leavesTheAccountToTheOtherCopyOfTheProgram();
     void keepsWhatTheOtherCopyHasNoted();
@@ -749,6 +751,34 @@ void TestSync::followsAnotherPassword()
     c.signIn(email);
     awaited(c.sync.syncNow());
     QCOMPARE(c.content(), a.content());
+}
+
+void TestSync::tellsWhereANewPasswordHolds()
+{
+    DeviceData data;
+    SyncDevice device(data);
+    device.signIn(email);
+    device.setPassword(u"first password"_s);
+    QVERIFY(awaited(device.sync.syncNow()));
+    VaultActions actions(device.store.vault, device.store.vaultService, device.store.cloud,
+                         device.ui);
+    VaultForm form;
+    const auto change = [&](const QString &current, const QString &replacement) {
+        actions.changeMasterPassword(&form, current, replacement, replacement);
+        return QTest::qWaitFor([&form] { return !form.isBusy(); }, 60'000);
+    };
+    QVERIFY(change(u"first password"_s, u"second password"_s));
+    QCOMPARE(device.ui.snackBar.text(), u"Master password updated and synced successfully."_s);
+
+    // Another device has changed it meanwhile.
+    backend.query(
+        u"UPDATE vault_recovery_backups SET encrypted_vault_payload = '%1' WHERE user_id = '%2'"_s
+            .arg(sealAccountPayload(device.store.encryption.deviceKey(), u"of another device"_s),
+                 userId));
+    QVERIFY(change(u"second password"_s, u"third password"_s));
+    QCOMPARE(device.ui.snackBar.text(),
+             u"Changed on this device only. Your account has another master password than this "
+             "device. Enter it to go on syncing."_s);
 }
 
 void TestSync::sealsAnewWhatTheAccountHadBefore()
