@@ -58,6 +58,7 @@ private Q_SLOTS:
     void removesWhatWasDeletedBeforeAnotherPassword();
     void followsAnotherPassword();
     void tellsWhereANewPasswordHolds();
+    void tellsWhyASyncFailed();
     void sealsAnewWhatTheAccountHadBefore();
     void leavesTheAccountToTheOtherCopyOfTheProgram();
     void keepsWhatTheOtherCopyHasNoted();
@@ -779,6 +780,16 @@ void TestSync::tellsWhereANewPasswordHolds()
     QCOMPARE(device.ui.snackBar.text(),
              u"Changed on this device only. Your account has another master password than this "
              "device. Enter it to go on syncing."_s);
+}
+
+void TestSync::tellsWhyASyncFailed()
+{
+    DeviceData data;
+    SyncDevice device(data);
+    device.signIn(email);
+    device.store.store.database().execute("ALTER TABLE folders_table RENAME TO lost_table");
+    QVERIFY(!awaited(device.sync.syncNow()));
+    QCOMPARE(device.ui.snackBar.text(), u"Sync failed: no such table: folders_table"_s);
 }
 
 void TestSync::sealsAnewWhatTheAccountHadBefore()
