@@ -139,6 +139,39 @@ FocusScope {
                 weight: Font.Bold
                 Accessible.role: Accessible.Heading
             }
+            // What the toolbar of the editor offers, as long as that is hidden.
+            Row {
+                anchors { right: parent.right; rightMargin: Theme.spaceM; verticalCenter: title.verticalCenter }
+                visible: title.visible && root.editor.transactionOpen
+                spacing: Theme.spaceS
+
+                AppText {
+                    anchors.verticalCenter: parent.verticalCenter
+                    text: "Transaction open"
+                    size: Theme.fontCaption
+                    weight: Font.Bold
+                }
+                AppButton {
+                    implicitHeight: 26
+                    dense: true
+                    iconOnly: root.width < 600
+                    enabled: !root.editor.results.runningLong
+                    text: "Commit"
+                    iconName: "check_circle"
+                    tone: AppPalette.green
+                    onClicked: root.editor.commitTransaction()
+                }
+                AppButton {
+                    implicitHeight: 26
+                    dense: true
+                    iconOnly: root.width < 600
+                    enabled: !root.editor.results.runningLong
+                    text: "Rollback"
+                    iconName: "history_toggle_off"
+                    tone: AppPalette.orange
+                    onClicked: root.editor.rollbackTransaction()
+                }
+            }
             RowLayout {
                 id: summary
 

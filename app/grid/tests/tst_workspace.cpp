@@ -866,8 +866,15 @@ private Q_SLOTS:
         run(editor, "INSERT INTO t VALUES (3)");
         editor.rollbackTransaction();
         QTRY_VERIFY(facts().contains("Rolled back."));
+        QVERIFY(window.press("OK"));
         run(editor, "INSERT INTO t VALUES (3)");
         QVERIFY(!facts().contains("Rolled back."));
+
+        run(editor, "SELECT * FROM t");
+        QVERIFY(window.press("Switch to Results Standalone"));
+        QTRY_VERIFY(window.shown("Transaction open"));
+        QVERIFY(window.press("Commit"));
+        QTRY_VERIFY(!editor.isTransactionOpen() && !window.shown("Transaction open"));
     }
 
     void asksBeforeARefreshWrites()
