@@ -411,6 +411,17 @@ FROM others o CROSS JOIN LATERAL pg_identify_object(o.classid, o.objid, 0) i
 WHERE %4 AND o.objid >= 16384
     AND (o.classid, o.objid) NOT IN (SELECT classid, objid FROM foreigners)
 
+-- Those on the public schema stay with it: the script does not make it anew.
+UNION ALL
+SELECT 99, 0::oid, 0::oid, 4, '', '', 'rights', 'the rights that roles were given or denied'
+WHERE %4 AND (EXISTS (SELECT FROM rels WHERE relacl IS NOT NULL)
+    OR EXISTS (SELECT FROM pg_attribute
+        WHERE attacl IS NOT NULL AND attrelid IN (SELECT oid FROM rels))
+    OR EXISTS (SELECT FROM pg_proc WHERE proacl IS NOT NULL AND oid IN (SELECT oid FROM procs))
+    OR EXISTS (SELECT FROM pg_namespace
+        WHERE nspacl IS NOT NULL AND nspname <> 'public' AND oid IN (SELECT oid FROM spaces)
+            AND (tableoid, oid) NOT IN (SELECT classid, objid FROM foreigners)))
+
 UNION ALL
 SELECT 99, c.tableoid, c.oid, 2, '', c.nspname, c.relname,
     format('OWNED BY %s.%I', d.refobjid::regclass, a.attname)

@@ -147,7 +147,7 @@ void TestEngineDdl::bringsStrangeDatabasesBack()
     QString script = contentOf(folder + u"/information_schema.sql"_s);
     QVERIFY(!script.isEmpty());
     script.replace("information_schema"_L1, "standard"_L1);
-    postgres.look(script);
+    postgres.look(withoutLines(script.toUtf8(), "^GRANT ")); // rights do not come back
     checkRoundTrip(postgres, *adapter, postgres.database());
     const QString kea = postgres.anotherDatabase();
     script = contentOf(u"/usr/share/kea/scripts/pgsql/dhcpdb_create.pgsql"_s);
@@ -220,6 +220,10 @@ void TestEngineDdl::saysWhatItLacks()
                   "CREATE FOREIGN TABLE far (a int) SERVER s"_s);
     QCOMPARE(textOf(*postgres.connect(), postgres.database(), {.schema = u"public"_s}).missing,
              QStringList({"aggregate public.total(integer)", "foreign table public.far"}));
+    postgres.look(u"CREATE SCHEMA paid; CREATE FUNCTION paid.pay() RETURNS int RETURN 1;"
+                  "REVOKE ALL ON FUNCTION paid.pay() FROM PUBLIC"_s);
+    QCOMPARE(textOf(*postgres.connect(), postgres.database(), {.schema = u"paid"_s}).missing,
+             QStringList("the rights that roles were given or denied"));
     postgres.look(u"CREATE TABLE counted (id serial)"_s);
     const SchemaObject counter{ObjectKind::Sequence, u"public"_s, u"counted_id_seq"_s, {}};
     QCOMPARE(textOf(*postgres.connect(), postgres.database(), {.object = counter}).missing,
