@@ -300,8 +300,8 @@ void TestAccountWalk::endFromAnotherDevice()
         HeldSession::fill(held, held->requests.verifyCode(email, code, AuthRequests::SignInCode)));
     awaited(other.account.takeOver(held->take()));
     awaited(other.account.checkDeviceSessionValid());
-    awaited(other.account.devices().signOutOtherDevices(other.account.client(),
-                                                        other.account.userId()));
+    awaited(other.account.devices().signOutOtherDevices(
+        other.account.client(), other.account.userId(), DeviceSessions::Login::Ended));
     awaited(other.account.signOut());
 }
 
