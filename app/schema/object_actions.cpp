@@ -99,15 +99,13 @@ static QCoro::Task<DropRequest> completed(DatabaseAdapter &adapter, DropRequest 
     }
     if (request.kind == SchemaConfirmType::DropColumn && isSqliteType(dialect)) {
         // Others drop the indexes of a column with it.
-        const QString read = u"SELECT DISTINCT i.name FROM pragma_index_list(%1) i "
-                             "JOIN pragma_index_xinfo(i.name) c ON c.key AND c.name = %2 "
-                             "WHERE i.origin = 'c'"_s.arg(textLiteral(dialect, node.name),
-                                                          textLiteral(dialect, node.detail));
-        const auto indexes = co_await adapter.queryIn(QString(), read, cancel);
-        for (qint64 row = 0; row < indexes->rowCount(); ++row) {
-            request.statement.prepend(u"DROP INDEX %1;\n"_s.arg(
-                quoteIdentifier(dialect, indexes->cell(row, 0).toText())));
-        }
+        const TableName table{node.schema, node.name};
+        const auto read = [table](const EngineCatalog &catalog, EngineSession &session) {
+            return catalog.readTable(session, table).indexesOfColumns;
+        };
+        const auto indexes = co_await adapter.readCatalog(node.database, read, cancel);
+        for (const QString &index : indexes.values(node.detail))
+            request.statement.prepend(u"DROP INDEX %1;\n"_s.arg(quoteIdentifier(dialect, index)));
     }
     if (request.kind == SchemaConfirmType::DropColumn && isSqlServerType(dialect)) {
         // The server drops no column that has a default.

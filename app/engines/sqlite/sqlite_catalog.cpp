@@ -206,7 +206,7 @@ public:
             definition.uniqueKeys.last().columns.append(indexes->cell(row, 2).toText());
         }
         const auto named = session.query(
-            u"SELECT c.name, i.name FROM pragma_index_list(%1) i "
+            u"SELECT DISTINCT c.name, i.name FROM pragma_index_list(%1) i "
             "JOIN pragma_index_xinfo(i.name) c ON c.key AND c.cid >= 0 WHERE i.origin = 'c'"_s.arg(
                 name));
         for (qint64 row = 0; row < named->rowCount(); ++row)
