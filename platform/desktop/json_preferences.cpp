@@ -8,9 +8,7 @@
 #include <QFileInfo>
 #include <QJsonArray>
 #include <QJsonDocument>
-#include <QLockFile>
 #include <QLoggingCategory>
-#include <QTemporaryFile>
 
 using namespace Qt::StringLiterals;
 
@@ -79,39 +77,6 @@ JsonPreferences::Content JsonPreferences::read() const
     return {.damaged = true};
 }
 
-QJsonObject JsonPreferences::overlaid(QJsonObject values) const
-{
-    for (const QString &name : m_changed) {
-        if (m_values.contains(name))
-            values.insert(name, m_values.value(name));
-        else
-            values.remove(name);
-    }
-    return values;
-}
-
-void JsonPreferences::refresh()
-{
-    const Content content = read();
-    if (!content.error.isEmpty())
-        return;
-    if (content.damaged) { // the next save has to write all that is known
-        const QStringList names = m_values.keys();
-        m_changed.unite(QSet<QString>(names.begin(), names.end()));
-        return;
-    }
-    m_values = overlaid(content.values);
-}
-
-// A lock that cannot be written does not tell why; another file beside it does.
-static QString whyNothingIsWritten(const QString &folder)
-{
-    QTemporaryFile file(folder + "/preferences-XXXXXX"_L1);
-    if (file.open() && file.write("{}") > 0)
-        file.flush();
-    return file.errorString();
-}
-
 QString JsonPreferences::save()
 {
     if (m_changed.isEmpty())
@@ -119,26 +84,23 @@ QString JsonPreferences::save()
     const QString folder = QFileInfo(m_file).path();
     if (!QDir().mkpath(folder))
         return u"%1 cannot be created"_s.arg(folder);
-    QLockFile lock(m_file + ".lock"_L1);
-    if (!lock.tryLock(500)) {
-        if (lock.error() == QLockFile::LockFailedError)
-            return u"%1 is locked by another program"_s.arg(m_file);
-        return u"%1 cannot be written: %2"_s.arg(m_file, whyNothingIsWritten(folder));
-    }
-
     Content content = read();
     if (!content.error.isEmpty())
         return content.error;
     if (content.damaged)
         content.values = m_values; // what this program last knew is better than nothing
-    content.values = overlaid(content.values);
+    for (const QString &name : std::as_const(m_changed)) {
+        if (m_values.contains(name))
+            content.values.insert(name, m_values.value(name));
+        else
+            content.values.remove(name);
+    }
     QSaveFile target(m_file);
     if (!target.open(QIODevice::WriteOnly))
         return u"%1 cannot be written: %2"_s.arg(m_file, target.errorString());
     target.write(QJsonDocument(content.values).toJson());
     if (!commitWhole(target))
         return u"%1 cannot be written: %2"_s.arg(m_file, target.errorString());
-    m_values = content.values;
     m_changed.clear();
     return {};
 }

@@ -5,8 +5,9 @@
 #include <QJsonObject>
 #include <QSet>
 
-// Keeps the preferences in one JSON file that is always written whole. Two running programs do not
-// undo each other: a save changes only the keys that were set here since the last one.
+// Keeps the preferences in one JSON file that is always written whole. While the program runs, what
+// it has in memory counts. A save changes only the keys that were set since the last one, so that
+// it does not undo what somebody else has written into the file.
 class JsonPreferences : public PreferencesStore
 {
 public:
@@ -15,7 +16,6 @@ public:
     QVariant value(const QString &name) const override;
     QStringList names() const override { return m_values.keys(); }
     void setValue(const QString &name, const QVariant &value) override;
-    void refresh() override;
     QString save() override;
 
 private:
@@ -26,8 +26,6 @@ private:
         QString error; // not empty when the file is there but cannot be read: it must stay as it is
     };
     Content read() const;
-    // With what was set here since the last save.
-    QJsonObject overlaid(QJsonObject values) const;
 
     QString m_file;
     QJsonObject m_values;

@@ -56,26 +56,19 @@ private Q_SLOTS:
         QTEST(placeWithFrame(content, QMargins(4, 30, 4, 4), area), "place");
     }
 
-    void doesNotUndoAnotherProgram()
+    void doesNotUndoWhatOthersWrite()
     {
         const QTemporaryDir folder;
         const QString file = folder.filePath("preferences.json");
-        write(file, R"({"language": "en", "old": true, "later": {"kept": [1, null]}})");
-        JsonPreferences one(file);
-        JsonPreferences other(file);
-        one.setValue("language", "id");
-        QCOMPARE(one.save(), "");
-        other.setValue("autoFormat", false);
-        other.setValue("old", {});
-        QCOMPARE(other.save(), "");
+        write(file, R"({"language": "en", "old": true})");
+        JsonPreferences preferences(file);
+        write(file, R"({"language": "id", "old": true, "later": {"kept": [1, null]}})");
+        preferences.setValue("autoFormat", false);
+        preferences.setValue("old", {});
+        QCOMPARE(preferences.save(), "");
         QCOMPARE(read(file),
                  QByteArray(R"({"autoFormat":false,"language":"id","later":{"kept":[1,null]}})"));
-        QCOMPARE(other.value("language"), "id");
-
-        one.setValue("autoFormat", true);
-        one.refresh();
-        QCOMPARE(one.value("autoFormat"), true);
-        QVERIFY(!one.value("old").isValid());
+        QCOMPARE(preferences.value("language"), "en"); // until the next start
     }
 
     void setsADamagedFileAside()
