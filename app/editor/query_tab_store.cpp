@@ -10,7 +10,6 @@ QueryTabStore::QueryTabStore(LocalStore &store, const EncryptionService &encrypt
                              QString connectionId)
     : m_rows(store, encryption)
     , m_connectionId(std::move(connectionId))
-    , m_ownEnding(u'_' + generateUuidV4().left(8))
 { }
 
 std::optional<QList<StoredQueryTab>> QueryTabStore::load()
@@ -32,16 +31,14 @@ std::optional<QList<StoredQueryTab>> QueryTabStore::load()
 
 TabChanges QueryTabStore::changesTo(const QList<StoredQueryTab> &tabs) const
 {
-    TabChanges changes{.ownEnding = m_ownEnding};
+    TabChanges changes;
     QSet<QString> kept;
     for (const StoredQueryTab &tab : tabs) {
         kept.insert(tab.id);
-        changes.knownTexts.insert(tab.id, tab.text);
         if (!m_saved.contains(tab) || !m_sent.contains(tab))
             changes.changed.append(tab);
     }
     for (const StoredQueryTab &tab : m_saved + m_sent) {
-        changes.knownTexts.insert(tab.id, tab.text);
         if (!kept.contains(tab.id))
             changes.removedIds.append(tab.id);
     }

@@ -33,7 +33,6 @@ private:
 
     QueryTabDao m_rows;
     const QString m_connectionId;
-    const QString m_ownEnding;
     QList<StoredQueryTab> m_saved;
     // What the store holds once the save under way has ended well; without one, the saved tabs.
     QList<StoredQueryTab> m_sent;

@@ -162,38 +162,6 @@ private Q_SLOTS:
         QVERIFY(!QueryTabStore(store, m_encryption, u"orders"_s).load()); // locked: kept for later
     }
 
-    void tabsOfTwoCopiesKeepBothTexts()
-    {
-        const QTemporaryDir folder;
-        LocalStore store(folder.path());
-        store.database().execute(
-            "INSERT INTO connections_table (id, name, type, color_value,"
-            " is_active, encrypted_details) VALUES ('orders', '', '', 0, 0, '')");
-        const auto texts = [&] {
-            const auto tabs = QueryTabStore(store, m_encryption, u"orders"_s).load();
-            QStringList found;
-            for (const StoredQueryTab &tab : *tabs)
-                found.append(tab.text);
-            found.sort();
-            return found;
-        };
-        const auto tab = [](const char *text) {
-            return QList<StoredQueryTab>{{.id = u"1"_s, .text = QString::fromLatin1(text)}};
-        };
-        QVERIFY(QueryTabStore(store, m_encryption, u"orders"_s).save(tab("before")));
-        QueryTabStore one(store, m_encryption, u"orders"_s);
-        QueryTabStore two(store, m_encryption, u"orders"_s);
-        QVERIFY(one.load() && two.load());
-        QVERIFY(one.save(tab("a")));
-        QVERIFY(two.save(tab("b")));
-        QCOMPARE(texts(), QStringList({"a", "b"}));
-        awaited(two.saveBeside(tab("b, longer")));
-        QVERIFY(one.save(tab("a, longer")));
-        QCOMPARE(texts(), QStringList({"a, longer", "b, longer"}));
-        QVERIFY(two.save({}));
-        QCOMPARE(texts(), QStringList({"a, longer"}));
-    }
-
 private:
     const EncryptionService m_encryption; // without a key
 };

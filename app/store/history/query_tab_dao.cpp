@@ -7,8 +7,6 @@
 #include <QDateTime>
 #include <QRegularExpression>
 
-#include <algorithm>
-
 using namespace Qt::StringLiterals;
 
 // How the text of a tab stands in its row. Works on any thread, with a copy of the key.
@@ -91,39 +89,11 @@ QList<StoredQueryTab> QueryTabDao::loadTabs(const QString &connectionId)
     return tabs;
 }
 
-static bool isOfAnotherCopy(SqliteDatabase &database, const TabTexts &texts, const QString &id,
-                            const QStringList &known)
-{
-    SqliteStatement row = database.prepare("SELECT query_text FROM query_tabs_table WHERE id = ?");
-    row.bind(id);
-    if (!row.next() || row.bytes(0).isEmpty())
-        return false;
-    try {
-        const QByteArray stored = texts.read(row.bytes(0));
-        return std::ranges::none_of(
-            known, [&stored](const QString &text) { return stored == text.toUtf8(); });
-    } catch (const StoreError &) {
-        return true;
-    }
-}
-
-// Where this copy of the program keeps a tab.
-static QString rowOf(SqliteDatabase &database, const TabTexts &texts, const QString &tabId,
-                     const TabChanges &changes)
-{
-    const QStringList known = changes.knownTexts.values(tabId);
-    QString id = tabId;
-    while (isOfAnotherCopy(database, texts, id, known))
-        id += changes.ownEnding;
-    return id;
-}
-
 static bool writeTabs(SqliteDatabase &database, const TabTexts &texts, const QString &connectionId,
                       const TabChanges &changes)
 {
     for (const QString &id : changes.removedIds)
-        database.run("DELETE FROM query_tabs_table WHERE id = ?",
-                     rowOf(database, texts, id, changes));
+        database.run("DELETE FROM query_tabs_table WHERE id = ?", id);
     const QString now = QDateTime::currentDateTime().toString(Qt::ISODateWithMs);
     // A null text would be stored as NULL.
     const auto notNull = [](const QString &text) { return text.isNull() ? u""_s : text; };
@@ -136,8 +106,7 @@ static bool writeTabs(SqliteDatabase &database, const TabTexts &texts, const QSt
                            " query_text, database, tab_index, created_at, is_custom_title)"
                            " SELECT ?1, ?2, ?3, ?4, ?5, ?6, ?7, ?8 WHERE EXISTS"
                            " (SELECT 1 FROM connections_table WHERE id = ?2 AND sync_deleted = 0)",
-                           rowOf(database, texts, tab.id, changes), connectionId,
-                           notNull(tab.title), texts.write(tab.text),
+                           tab.id, connectionId, notNull(tab.title), texts.write(tab.text),
                            tab.followsProfile ? u""_s : place, tab.index, now, tab.hasCustomTitle);
         areKept = areKept && written > 0;
     }

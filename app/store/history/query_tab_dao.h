@@ -1,7 +1,6 @@
 #pragma once
 
 #include <QCoroTask>
-#include <QHash>
 #include <QList>
 #include <QString>
 #include <QStringList>
@@ -27,14 +26,11 @@ struct StoredQueryTab
     bool operator==(const StoredQueryTab &) const = default;
 };
 
-// What a save writes. Tabs that are not named stay as they are, and so does a text that another
-// copy of the program has written: whoever comes later gets a tab of its own.
+// What a save writes. Tabs that are not named stay as they are.
 struct TabChanges
 {
     QList<StoredQueryTab> changed;
     QStringList removedIds;
-    QMultiHash<QString, QString> knownTexts; // by id, what this copy has read or written
-    QString ownEnding; // makes an id this copy's own
 };
 
 // The editor tabs of each connection. A text that may hold a password is sealed with the device
