@@ -63,18 +63,6 @@ AppContext::AppContext(std::unique_ptr<PlatformServices> platformServices)
                      &SettingsNotifier::resetSync);
     editors.askBeforeClosing(sessions.closing);
     transferJobs.askBeforeClosing(sessions.closing);
-    // Whoever comes back may come from another copy of the program.
-    QObject::connect(qGuiApp, &QGuiApplication::applicationStateChanged, &store.vault,
-                     [this](Qt::ApplicationState state) {
-                         if (state == Qt::ApplicationActive)
-                             store.vault.followOtherCopies();
-                     });
-    // Another copy of the program may have trusted a key since the last visit.
-    QObject::connect(&homeSections, &HomeSections::selected, &ssh.trustedHosts,
-                     [this](int section) {
-                         if (section == HomeSections::KnownHosts && store.status.isOpen())
-                             ssh.trustedHosts.refresh();
-                     });
 }
 
 // They are windows of the system, which the covers of ours do not hide.

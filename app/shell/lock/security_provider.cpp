@@ -187,13 +187,9 @@ QCoro::Task<void> SecurityProvider::submit(QString pin)
 
 void SecurityProvider::lockIfEnabled()
 {
-    AppLockState state = m_state;
-    if (!state.appLockEnabled) { // another copy of the program may have switched it on
-        m_store.preferences.refresh();
-        state.appLockEnabled = m_store.preferences.isOn(enabledKey);
-    }
-    if (!state.appLockEnabled)
+    if (!m_state.appLockEnabled)
         return;
+    AppLockState state = m_state;
     m_isPrompting = false;
     m_hasOffered &= m_state.isLocked;
     state.isLocked = true;

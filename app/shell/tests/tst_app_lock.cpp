@@ -104,23 +104,11 @@ private Q_SLOTS:
         QCOMPARE(awaited(lock.provider->verifyPin("4711")), PinAnswer::Right);
         QVERIFY(lock.provider->appLockEnabled());
 
-        // Another copy of the program has switched it off.
+        // A PIN that is gone from the key store shuts nobody out.
         lock.provider->lockIfEnabled();
         lock.secrets.entries.clear();
         QCOMPARE(awaited(lock.provider->verifyPin("0000")), PinAnswer::Right);
         QVERIFY(!lock.provider->isCovering() && !lock.provider->appLockEnabled());
-    }
-
-    void locksOnceAnotherCopyHasSwitchedItOn()
-    {
-        Lock lock;
-        lock.provider->lockIfEnabled();
-        QVERIFY(!lock.provider->isCovering());
-        lock.preferences.values[enabledKey] = true;
-        lock.secrets.entries[pinKey] = "4711";
-        lock.provider->lockIfEnabled();
-        QVERIFY(lock.provider->isCovering() && lock.session.locked);
-        QCOMPARE(awaited(lock.provider->verifyPin("4712")), PinAnswer::Wrong);
     }
 
     void keepsThePinInTheVaultWithoutAKeyStore()

@@ -15,31 +15,6 @@ class TestHome : public QObject
 private Q_SLOTS:
     void initTestCase() { awaited(program.store.vault.refresh()); }
 
-    // Another copy of the program may have trusted a host since the last visit.
-    void readsKnownHostsAtEveryVisit()
-    {
-        for (int visit = 1; visit <= 2; ++visit) {
-            KnownHostRecord host;
-            host.host = QString("host%1").arg(visit);
-            host.fingerprint = "a";
-            program.store.repositories.knownHosts.insert(host);
-            program.homeSections.selectSection(HomeSections::KnownHosts);
-            QCOMPARE(program.store.knownHosts.list().size(), visit);
-        }
-    }
-
-    void showsWhatAnotherCopyHasSavedToWhoComesBack()
-    {
-        LocalStore otherHandle(LocalStore::standardFolder());
-        ProfileRepositories others(otherHandle, program.store.encryption);
-        others.connections.insertConnection({{"id", "c"}, {"name", "Other"}, {"type", ""}});
-        Q_EMIT qGuiApp->applicationStateChanged(Qt::ApplicationActive);
-        QVERIFY(program.store.connections.find("c"));
-        others.connections.softDelete("c");
-        Q_EMIT qGuiApp->applicationStateChanged(Qt::ApplicationActive);
-        QVERIFY(!program.store.connections.find("c"));
-    }
-
     void namesEachStopOfTheTabKey()
     {
         const QString folder = program.store.folders.addFolder("Production", "connection").id;

@@ -4,7 +4,6 @@
 #include "store/vault/encrypted_columns.h"
 
 #include <QDir>
-#include <QRandomGenerator>
 #include <QStandardPaths>
 #include <QUuid>
 
@@ -21,7 +20,7 @@ QString LocalStore::standardFolder()
 }
 
 StoreErasedException::StoreErasedException()
-    : StoreError(u"Another copy of the program has erased the saved data"_s)
+    : StoreError(u"The saved data were erased meanwhile"_s)
 { }
 
 LocalStore::LocalStore(const QString &folder)
@@ -47,7 +46,6 @@ SqliteDatabase &LocalStore::database()
         std::unique_ptr<SqliteDatabase> database = open(filePath());
         // First of all, since a newer file must stay as it is.
         ensureSchema(*database);
-        m_eraseMark = eraseMark(*database);
         m_database = std::move(database);
     } catch (const StoreOpenError &) {
         throw;
@@ -99,36 +97,4 @@ void LocalStore::clearAllData(bool markForSync)
         for (const char *table : {"query_tabs_table", "query_history", "known_hosts_table"})
             m_database->run(QByteArray("DELETE FROM ") + table);
     });
-}
-
-// The header has room for a number that means nothing to anybody else.
-qint64 LocalStore::eraseMark(SqliteDatabase &database)
-{
-    SqliteStatement mark = database.prepare("PRAGMA application_id");
-    return mark.next() ? mark.integer(0) : 0;
-}
-
-qint64 LocalStore::newEraseMark()
-{
-    return QRandomGenerator::system()->bounded(1, std::numeric_limits<int>::max());
-}
-
-void LocalStore::setEraseMark(qint64 mark)
-{
-    m_database->execute("PRAGMA application_id = " + QByteArray::number(mark));
-}
-
-void LocalStore::requireKnownData()
-{
-    if (eraseMark(*m_database) == m_eraseMark)
-        return;
-    if (erasedElsewhere)
-        erasedElsewhere();
-    throw StoreErasedException();
-}
-
-bool LocalStore::followErase()
-{
-    const qint64 mark = eraseMark(database());
-    return std::exchange(m_eraseMark, mark) != mark;
 }

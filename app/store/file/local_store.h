@@ -4,7 +4,7 @@
 #include "store/file/store_error.h"
 #include "store/file/store_worker.h"
 
-#include <functional>
+#include <atomic>
 #include <memory>
 
 // Why the file with the user's data could not be opened.
@@ -19,7 +19,7 @@ public:
     const Reason reason;
 };
 
-// Another copy of the program has erased what this one knows, and its key with it.
+// What was to be written belongs to data that were erased meanwhile, and their key with them.
 class StoreErasedException : public StoreError
 {
 public:
@@ -52,14 +52,10 @@ public:
     // The next call opens the file anew: a copy may have been put back.
     void close() { m_database.reset(); }
 
-    // All that the function writes is stored or, when it throws, nothing. Nests. Throws
-    // StoreErasedException where nothing may be written any more.
+    // All that the function writes is stored or, when it throws, nothing. Nests.
     template <typename Work> auto transaction(Work &&work)
     {
-        return inTransaction(database(), [this, &work] {
-            requireKnownData();
-            return work();
-        });
+        return inTransaction(database(), std::forward<Work>(work));
     }
 
     // Runs the function beside the UI thread. It gets a handle of its own, and owns what else it
@@ -74,66 +70,38 @@ public:
         return onStoreWorker(run);
     }
 
-    // The same for a transaction, with which the writes of the UI thread take turns.
+    // The same for a transaction, with which the writes of the UI thread take turns. Throws
+    // StoreErasedException when an erase had its turn first.
     template <typename Work> auto transactionBeside(Work work)
     {
-        database();
-        const auto run = [mark = m_eraseMark, work](SqliteDatabase &handle) {
-            return inTransaction(handle, [&handle, &work, mark] {
-                if (eraseMark(handle) != mark)
-                    throw StoreErasedException();
-                return work(handle);
-            });
-        };
-        return tellingErase(erasedElsewhere, beside(run));
+        const auto run
+            = [erases = m_erases, known = m_erases->load(), work](SqliteDatabase &handle) {
+                  return inTransaction(handle, [&] {
+                      if (*erases != known)
+                          throw StoreErasedException();
+                      return work(handle);
+                  });
+              };
+        return beside(run);
     }
 
-    // A transaction behind which other copies of the program write nothing any more, until they
-    // have looked again.
+    // A transaction behind which nothing comes that was on its way before.
     template <typename Work> void eraseTransaction(Work &&work)
     {
-        followErase(); // whoever else has begun it, it is to be finished
-        const qint64 mark = newEraseMark();
-        transaction([this, &work, mark] {
-            work();
-            setEraseMark(mark);
-        });
-        m_eraseMark = mark;
+        ++*m_erases; // first, since whoever waits for its turn looks as soon as it has it
+        transaction(std::forward<Work>(work));
     }
-
-    // Looks whether another copy has erased the data. From then on the file counts as it is now.
-    bool followErase();
-    // Called when a transaction has found that out, on the UI thread, and perhaps when this store
-    // is gone.
-    std::function<void()> erasedElsewhere;
 
     // Deletes everything the user saved. With the mark, deleted profiles stay as marked rows, so
     // that cloud sync can pass their deletion on.
     void clearAllData(bool markForSync = false);
 
 private:
-    template <typename Value>
-    static QCoro::Task<Value> tellingErase(std::function<void()> tell, QCoro::Task<Value> task)
-    {
-        try {
-            Value value = co_await std::move(task);
-            co_return value;
-        } catch (const StoreErasedException &) {
-            if (tell)
-                tell();
-            throw;
-        }
-    }
-
     static std::unique_ptr<SqliteDatabase> open(const QString &path);
-    static qint64 eraseMark(SqliteDatabase &database);
-    static qint64 newEraseMark();
-    void setEraseMark(qint64 mark);
-    void requireKnownData();
     static void ensureSchema(SqliteDatabase &database);
     void createFile() const;
 
     QString m_folder;
     std::unique_ptr<SqliteDatabase> m_database;
-    qint64 m_eraseMark = 0;
+    const std::shared_ptr<std::atomic_int> m_erases = std::make_shared<std::atomic_int>(0);
 };

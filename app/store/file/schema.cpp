@@ -233,8 +233,6 @@ void LocalStore::ensureSchema(SqliteDatabase &database)
 
     // After a failure the caller closes the handle, which rolls back.
     database.execute("BEGIN EXCLUSIVE");
-    // Another copy of the program may have been here in between.
-    refuseNewerFile(database);
     for (const QByteArray &statement : missingParts(database))
         database.execute(statement);
     for (const qint64 row : historyWithoutId(database))

@@ -192,8 +192,8 @@ SqliteTransaction::SqliteTransaction(SqliteDatabase &database)
     : m_database(database)
     , m_nested(database.isInTransaction())
 {
-    // Taking the write lock at once waits for another copy of the program; taking it after a read
-    // would fail instead.
+    // Taking the write lock at once waits for a worker, or for a tool that writes the file; taking
+    // it after a read would fail instead.
     m_database.execute(m_nested ? "SAVEPOINT step" : "BEGIN IMMEDIATE");
 }
 

@@ -19,9 +19,7 @@ QString StoredList::load()
     QString failure;
     setLoading(true);
     try {
-        const qint64 fileState = m_writer.fileState();
         const int unreadable = readRows();
-        m_fileState = fileState;
         // Whoever hears of the list asks whether a missing entry is gone or only cannot be read.
         const int before = std::exchange(m_unreadableCount, unreadable);
         Q_EMIT listChanged();
@@ -43,18 +41,9 @@ QCoro::Task<void> StoredList::refresh()
 
 void StoredList::noteEdited(const QString &id, const QObject *form)
 {
+    m_writer.edited.hold(id, form);
     try {
-        m_writer.noteEdited(id, form);
-    } catch (const StoreError &error) {
-        qCWarning(storeLog, "%s: %s", m_failureText, error.what());
-    }
-    readIfOutdated();
-}
-
-void StoredList::readIfOutdated()
-{
-    try {
-        if (m_writer.isOutdated(m_kind) || m_writer.fileState() != m_fileState)
+        if (m_writer.isOutdated(m_kind))
             load();
     } catch (const StoreError &error) {
         qCWarning(storeLog, "%s: %s", m_failureText, error.what());

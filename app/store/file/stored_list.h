@@ -23,9 +23,6 @@ public:
     QString load();
     // The same, with what the user's other devices have.
     QCoro::Task<void> refresh();
-    // Where the file has changed behind the list: another copy of the program may have saved
-    // something, and the sync may not have told yet.
-    void readIfOutdated();
     // The entry is about to be read into a form: from now on it stays as it is.
     void noteEdited(const QString &id, const QObject *form);
     // For rows that were erased while none can be read.
@@ -50,7 +47,6 @@ private:
     const ProfileList m_kind;
     const char *m_failureText;
     bool m_isLoading = true;
-    qint64 m_fileState = 0; // when the rows were read
     int m_unreadableCount = 0;
 };
 

@@ -139,7 +139,7 @@ void QueryHistoryNotifier::setBookmarked(qint64 id, bool bookmarked)
         else
             recordDeletions({known->uuid});
         if (m_rows.setBookmarked(id, bookmarked) == 0)
-            return readAgain(); // another copy of the program has deleted it
+            return readAgain(); // the sync has just deleted it
         known->bookmarked = bookmarked;
         tellChange();
         m_cloud.sync->notifyLocalChange();
@@ -162,7 +162,6 @@ void QueryHistoryNotifier::clearUnbookmarkedHistory()
 // Else the next sync would delete what was just saved.
 void QueryHistoryNotifier::takeBackDeletion(const QString &uuid)
 {
-    m_preferences.refresh();
     QStringList deleted = m_preferences.value(deletedQueriesKey).toStringList();
     if (deleted.removeAll(uuid) == 0)
         return;
@@ -178,7 +177,6 @@ void QueryHistoryNotifier::recordSavedQueryDeletions()
 
 void QueryHistoryNotifier::recordDeletions(const QStringList &uuids)
 {
-    m_preferences.refresh();
     const QStringList known = m_preferences.value(deletedQueriesKey).toStringList();
     QStringList deleted = known;
     for (const QString &uuid : uuids) {

@@ -11,7 +11,6 @@ static const QString ownerKey = u"account_data_owner"_s;
 
 QString dataOwner(PreferencesStore &preferences)
 {
-    preferences.refresh();
     return preferences.value(ownerKey).toString();
 }
 

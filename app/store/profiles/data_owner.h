@@ -5,8 +5,7 @@
 class LocalStore;
 class PreferencesStore;
 
-// Whose account the saved data belong to: the id of who signed in last, in any copy of the program;
-// empty before.
+// Whose account the saved data belong to: the id of who signed in last; empty before.
 QString dataOwner(PreferencesStore &preferences);
 // Answers what failed, or an empty text.
 QString setDataOwner(PreferencesStore &preferences, const QString &userId);

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <QObject>
-#include <QSet>
 #include <QStringList>
 
 #include <memory>
@@ -27,12 +26,6 @@ public:
     {
         const std::lock_guard lock(m_state->mutex);
         return m_state->ids.contains(id);
-    }
-
-    QSet<QString> ids() const
-    {
-        const std::lock_guard lock(m_state->mutex);
-        return QSet<QString>(m_state->ids.begin(), m_state->ids.end());
     }
 
     bool isEmpty() const

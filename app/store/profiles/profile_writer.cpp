@@ -32,21 +32,6 @@ bool ProfileWriter::isOutdated(ProfileList list)
     return true;
 }
 
-void ProfileWriter::noteEdited(const QString &id, const QObject *form)
-{
-    const bool isEdited = edited.contains(id); // by a form that may know an older version
-    edited.hold(id, form);
-    if (isEdited)
-        return;
-    // A sync that was already writing the entry comes first.
-    m_store.transaction([&] { m_othersVersions.noteRead(m_store.database(), id); });
-}
-
-qint64 ProfileWriter::fileState()
-{
-    return m_store.database().writes().others;
-}
-
 // Thrown through the transaction so that it is rolled back.
 struct RowGone
 { };
@@ -57,15 +42,10 @@ WriteResult ProfileWriter::write(ProfileLists touched, const std::function<qint6
     try {
         if (!m_encryption.isLoaded())
             throw VaultLockedException();
-        const auto changed = m_store.transaction([this, &work] {
-            SqliteDatabase &database = m_store.database();
-            const auto before = m_othersVersions.beforeWrite(database, edited.ids(),
-                                                             olderName ? olderName() : u"{name}"_s);
+        m_store.transaction([&work] {
             if (work() == 0)
                 throw RowGone();
-            return OthersVersions::afterWrite(database, before);
         });
-        m_othersVersions.noteWritten(changed);
     } catch (const RowGone &) {
         result.outcome = WriteResult::Gone;
     } catch (const std::exception &error) {

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "store/profiles/edited_entries.h"
-#include "store/profiles/others_versions.h"
 #include "store/profiles/profile_records.h"
 
 #include <QCoroTask>
@@ -41,18 +40,10 @@ public:
     // It has written: the lists are read again, and it need not be told.
     void announce(ProfileLists touched);
 
-    // Until the form is gone. Throws StoreError when the store cannot be read.
-    void noteEdited(const QString &id, const QObject *form);
     EditedEntries edited;
-    // What a version of another copy of the program is called when a form is saved over it, with
-    // {name} for its name.
-    std::function<QString()> olderName;
+    std::function<QString()> olderName; // nobody asks for it
     // Whether the list may lack something. If so, all of it has been written when this comes back.
     bool isOutdated(ProfileList list);
-
-    // Another number after each write that another handle has made, such as that of another copy of
-    // the program.
-    qint64 fileState();
 
     // For pages that are told to look again.
     QCoro::Task<bool> syncNow();
@@ -65,5 +56,4 @@ private:
     EncryptionService &m_encryption;
     const CloudServices &m_cloud;
     ProfileLists m_outdated;
-    OthersVersions m_othersVersions;
 };

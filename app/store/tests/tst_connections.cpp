@@ -335,28 +335,24 @@ private Q_SLOTS:
         QCOMPARE(lists.connections.list().size(), 0);
     }
 
-    void editsWhatAnotherCopyHasSaved()
+    void editsWhatTheSyncHasSaved()
     {
         StoreFixture fixture;
         Lists here(fixture);
         const QString id = here.connections.saveConnection({behindTunnel("a")}).connection.id;
-        LocalStore otherHandle(fixture.folder.path());
-        ProfileRepositories others(otherHandle, fixture.encryption);
         QJsonObject changed = here.connections.find(id)->map();
         changed["dbPassword"] = "new";
-        others.connections.updateConnection(id, changed);
+        fixture.repositories.connections.updateConnection(id, changed);
+        here.writer.noteOutdated(ProfileList::Connections);
         const QObject form;
         here.connections.noteEdited(id, &form);
         QCOMPARE(here.settings(id).password, "new");
 
         // Nothing is read again without need.
-        QSignalSpy reads(&here.connections, &StoredList::listChanged);
+        here.writer.announce(ProfileList::Connections);
+        const QSignalSpy reads(&here.connections, &StoredList::listChanged);
         here.connections.noteEdited(id, &form);
-        here.connections.readIfOutdated();
         QCOMPARE(reads.size(), 0);
-        others.connections.softDelete(id);
-        here.connections.readIfOutdated();
-        QVERIFY(!here.connections.find(id));
     }
 
     // Who opens a form while a sync writes the entry would else save over what has just come.
@@ -367,6 +363,7 @@ private Q_SLOTS:
         const QString id = here.connections.saveConnection({behindTunnel("a")}).connection.id;
         QJsonObject changed = here.connections.find(id)->map();
         changed["dbPassword"] = "new";
+        here.writer.noteOutdated(ProfileList::Connections); // as the sync does before it writes
         QSemaphore begun;
         const std::unique_ptr<QThread> sync(QThread::create([&] {
             LocalStore otherHandle(fixture.folder.path());
@@ -384,40 +381,6 @@ private Q_SLOTS:
         here.connections.noteEdited(id, &form);
         sync->wait();
         QCOMPARE(here.settings(id).password, "new");
-    }
-
-    void keepsWhatAnotherCopySavesMeanwhile()
-    {
-        StoreFixture fixture;
-        Lists here(fixture);
-        here.writer.olderName = [] { return QString("{name} (older)"); };
-        ConnectionSettings mine = here.connections.saveConnection({behindTunnel("a")}).connection;
-        LocalStore otherHandle(fixture.folder.path());
-        ProfileRepositories others(otherHandle, fixture.encryption);
-        const QObject form;
-        here.connections.noteEdited(mine.id, &form);
-        // What this copy does meanwhile is nobody else's.
-        QVERIFY(here.connections.changeKeys(mine.id, {{"dbName", "shop"}}).isOk());
-        QVERIFY(here.connections.saveConnection({mine}).result.isOk());
-        QCOMPARE(here.connections.list().size(), 1);
-
-        QJsonObject theirs = here.connections.find(mine.id)->map();
-        theirs["dbPassword"] = "theirs";
-        others.connections.updateConnection(mine.id, theirs);
-        QVERIFY(here.folders.addFolder("Folder", "connection").result.isOk());
-        here.connections.load();
-        QCOMPARE(here.connections.list().size(), 1);
-        mine.password = "mine";
-        for (int save = 0; save < 2; ++save) {
-            QVERIFY(here.connections.saveConnection({mine}).result.isOk());
-            QCOMPARE(here.connections.list().size(), 2);
-        }
-        QCOMPARE(here.settings(mine.id).password, "mine");
-        const ConnectionProfile &kept = here.connections.list().last();
-        QCOMPARE(kept.name, "a (older)");
-        QCOMPARE(here.settings(kept.id).password, "theirs");
-        QCOMPARE(kept.sync.dirty, 1);
-        QVERIFY(kept.sync.lastCloudUpdatedAt.isNull());
     }
 
     void movesAndDeletesFolders()

@@ -30,7 +30,7 @@ static Entries without(Entries entries, const QString &name)
     return entries;
 }
 
-// One running copy of the program on a folder.
+// A run of the program on a folder.
 struct Copy
 {
     Copy(const QString &folder, MemorySecretStore &secrets)
@@ -123,7 +123,7 @@ private Q_SLOTS:
 
     void isNotUsedUnlessItWasKept()
     {
-        // Two reads, two writes and two reads make a key; the store stops working after each.
+        // One read, two writes and two reads make a key; the store stops working after each.
         struct Case
         {
             QTemporaryDir folder;
@@ -131,9 +131,9 @@ private Q_SLOTS:
             Copy copy{folder.path(), secrets};
         };
         std::vector<std::unique_ptr<Case>> cases;
-        for (int step = 0; step <= 6; ++step) {
+        for (int step = 0; step <= 5; ++step) {
             cases.push_back(std::make_unique<Case>());
-            if (step < 6)
+            if (step < 5)
                 cases.back()->secrets.worksFor = step;
             else
                 cases.back()->secrets.losesWrites = true;
@@ -152,21 +152,6 @@ private Q_SLOTS:
             QCOMPARE(holders.vault.state(), (VaultState{VaultStatus::Unlocked}));
             QCOMPARE(each->secrets.entries, entriesOf(holders.encryption.deviceKey()));
         }
-    }
-
-    void isTheSameForTwoCopies()
-    {
-        QTemporaryDir folder;
-        MemorySecretStore secrets;
-        Copy first(folder.path(), secrets);
-        Copy second(folder.path(), secrets);
-        startFlow("Opening failed", first.holders.vault.refresh());
-        startFlow("Opening failed", first.holders.vault.refresh());
-        startFlow("Opening failed", second.holders.vault.refresh());
-        QTRY_COMPARE(first.holders.vault.state().status, VaultStatus::Unlocked);
-        QTRY_COMPARE(second.holders.vault.state().status, VaultStatus::Unlocked);
-        QCOMPARE(first.holders.encryption.deviceKey(), second.holders.encryption.deviceKey());
-        QCOMPARE(secrets.entries, entriesOf(first.holders.encryption.deviceKey()));
     }
 
     void isTakenOverFromThePreferences()

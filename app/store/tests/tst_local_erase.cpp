@@ -74,9 +74,6 @@ struct Run
     QString oldKey;
 };
 
-// How the other copy finds out.
-enum class CopyThat { Saves, WritesBeside, IsLookedAt };
-
 class TestLocalErase : public QObject
 {
     Q_OBJECT
@@ -86,8 +83,9 @@ private Q_SLOTS:
     void saysWhatFailedAndGoesOn_data();
     void saysWhatFailedAndGoesOn();
     void beginsOnlyWhatANextStartWouldFinish();
-    void reachesAnotherCopyOfTheProgram_data();
-    void reachesAnotherCopyOfTheProgram();
+    void endsWhatIsOnItsWay();
+    void erasesNothingThatIsSavedLater();
+    void opensNothingBeforeItsEnd();
 };
 
 void TestLocalErase::leavesNothingWhereverItBreaksOff()
@@ -163,47 +161,61 @@ void TestLocalErase::beginsOnlyWhatANextStartWouldFinish()
     QCOMPARE(run.store.connections.list().size(), 1);
 }
 
-void TestLocalErase::reachesAnotherCopyOfTheProgram_data()
+// Whoever works beside the UI thread may have read something before, and written it back.
+void TestLocalErase::endsWhatIsOnItsWay()
 {
-    QTest::addColumn<CopyThat>("copy");
-    QTest::newRow("that saves a profile") << CopyThat::Saves;
-    QTest::newRow("that writes beside the UI thread") << CopyThat::WritesBeside;
-    QTest::newRow("that the user comes back to") << CopyThat::IsLookedAt;
-}
-
-void TestLocalErase::reachesAnotherCopyOfTheProgram()
-{
-    QFETCH(CopyThat, copy);
     const QTemporaryDir folder;
     Run run(folder);
     run.saveSomething();
-    Run other(folder, &run);
-    awaited(other.store.vault.refresh());
-    QCOMPARE(other.store.connections.list().size(), 1);
+    LocalStore &store = run.store.store;
+    const auto write = [](SqliteDatabase &database) {
+        return database.run("INSERT INTO known_hosts_table VALUES ('h', '', 22, '', '', '')");
+    };
+    std::optional<QCoro::Task<int>> late;
+    store.transaction([&] {
+        late = store.transactionBeside(write);
+        store.eraseTransaction([&store] { store.clearAllData(); });
+    });
+    QVERIFY_THROWS_EXCEPTION(StoreErasedException, awaited(std::move(*late)));
+    QVERIFY(!store.database().prepare("SELECT 1 FROM known_hosts_table").next());
+    QCOMPARE(awaited(store.transactionBeside(write)), 1);
+}
+
+void TestLocalErase::erasesNothingThatIsSavedLater()
+{
+    const QTemporaryDir folder;
+    Run run(folder);
+    run.saveSomething();
     QCOMPARE(run.store.erase.begin(), "");
     awaited(run.store.vault.refresh());
-
-    // It still has the old key, with which nobody could read what it saves.
-    other.secrets.entries = run.secrets.entries;
-    other.preferences.values = run.preferences.values;
-    const auto save = [&other] {
-        return other.store.connections.addConnection({{"name", "New"}, {"type", "sqlite"}});
-    };
-    const auto write
-        = [](SqliteDatabase &database) { return database.run("DELETE FROM query_history"); };
-    if (copy == CopyThat::IsLookedAt)
-        other.store.vault.followOtherCopies();
-    else if (copy == CopyThat::WritesBeside)
-        QVERIFY_THROWS_EXCEPTION(StoreErasedException,
-                                 awaited(other.store.store.transactionBeside(write)));
-    else
-        QCOMPARE(save().outcome, WriteResult::Failed);
-    QTRY_COMPARE(other.store.connections.list().size(), 0);
-    QTRY_VERIFY(other.store.status.isOpen());
-    QVERIFY(save().isOk());
-    run.store.connections.load();
+    QVERIFY(run.store.connections.addConnection({{"name", "New"}, {"type", "sqlite"}}).isOk());
+    awaited(run.store.vault.retry());
+    QCOMPARE(run.preferences.store("theme", "dark"), "");
     QCOMPARE(run.store.connections.list().size(), 1);
-    QCOMPARE(run.store.connections.unreadableCount(), 0);
+    Run next(folder, &run);
+    awaited(next.store.vault.refresh());
+    QCOMPARE(next.store.connections.list().size(), 1);
+}
+
+// Else the user would save something that the next try erases.
+void TestLocalErase::opensNothingBeforeItsEnd()
+{
+    const QTemporaryDir folder;
+    Run run(folder);
+    awaited(run.store.vault.refresh());
+    const VaultDraft vault = awaited(run.store.vaultService.setUpVault("a password"));
+    QCOMPARE(run.store.erase.begin(), "");
+    run.secrets.isLocked = true;
+    awaited(run.store.vault.refresh());
+    QCOMPARE(run.store.vault.state().problem, StoreProblem::EraseUnfinished);
+    run.store.vault.completeSetup(vault);
+    QCOMPARE(run.store.vault.state().problem, StoreProblem::EraseUnfinished);
+    const QJsonObject profile{{"name", "New"}, {"type", "sqlite"}};
+    QCOMPARE(run.store.connections.addConnection(profile).outcome, WriteResult::Failed);
+    run.secrets.isLocked = false;
+    awaited(run.store.vault.retry());
+    QVERIFY(run.store.connections.addConnection(profile).isOk());
+    QVERIFY(!run.store.vaultService.isVaultEstablished());
 }
 
 QTEST_GUILESS_MAIN(TestLocalErase)

@@ -240,8 +240,8 @@ private Q_SLOTS:
         QVERIFY(connections.readSomeAhead()); // and the rest is not read
         QCOMPARE(count(), 499);
         readAhead();
-        LocalStore otherCopy(fixture.folder.path());
-        ConnectionDao(otherCopy, fixture.encryption).insertConnection(profile);
+        LocalStore worker(fixture.folder.path());
+        ConnectionDao(worker, fixture.encryption).insertConnection(profile);
         QCOMPARE(count(), 500);
         readAhead();
         fixture.encryption.forgetKeyMaterial();

@@ -53,7 +53,7 @@ struct StandInCloud : CloudVault
     int questions = 0;
 };
 
-// One running copy of the program.
+// A run of the program.
 struct Copy
 {
     Copy(const QTemporaryDir &folder, const Entries &entries)
@@ -142,77 +142,55 @@ private Q_SLOTS:
         }
     }
 
-    void isMadeAndChangedByOneCopyOnly()
+    // Two pages may have worked out a vault each.
+    void isMadeAndChangedByOneDraftOnly()
     {
         QTemporaryDir folder;
-        Copy first(folder, {});
-        Copy second(folder, {});
-        first.secrets.isMissing = second.secrets.isMissing = true;
-        const VaultDraft draft = awaited(first.holders.vaultService.setUpVault("first password"));
-        const VaultDraft late = awaited(second.holders.vaultService.setUpVault("other password"));
+        Copy copy(folder, {});
+        copy.secrets.isMissing = true;
+        SecurityVaultService &service = copy.holders.vaultService;
+        const VaultDraft draft = awaited(service.setUpVault("first password"));
+        const VaultDraft late = awaited(service.setUpVault("other password"));
         QVERIFY(draft.key != late.key);
-        QVERIFY(first.payload().isEmpty());
-        first.holders.vault.completeSetup(draft);
-        QVERIFY_THROWS_EXCEPTION(VaultChangedException, second.holders.vault.completeSetup(late));
-        awaited(second.holders.vault.refresh());
-        QCOMPARE(second.holders.vault.state().status, VaultStatus::Locked);
-        QVERIFY(awaited(second.holders.vault.unlockWithMasterPassword("first password")));
-        QCOMPARE(second.holders.encryption.deviceKey(), draft.key);
+        QVERIFY(copy.payload().isEmpty());
+        copy.holders.vault.completeSetup(draft);
+        QVERIFY_THROWS_EXCEPTION(VaultChangedException, copy.holders.vault.completeSetup(late));
+        QCOMPARE(copy.holders.encryption.deviceKey(), draft.key);
 
         const VaultDraft change
-            = awaited(first.holders.vaultService.changeMasterPassword("first password", "new one"));
-        const VaultDraft lateChange = awaited(
-            second.holders.vaultService.changeMasterPassword("first password", "another"));
-        first.holders.vault.completeSetup(change);
+            = awaited(service.changeMasterPassword("first password", "new one"));
+        const VaultDraft lateChange
+            = awaited(service.changeMasterPassword("first password", "another"));
+        copy.holders.vault.completeSetup(change);
         QVERIFY_THROWS_EXCEPTION(VaultChangedException,
-                                 second.holders.vault.completeSetup(lateChange));
-        QCOMPARE(first.payload(), change.payload);
-        QVERIFY_THROWS_EXCEPTION(
-            InvalidMasterPasswordException,
-            awaited(first.holders.vaultService.changeMasterPassword("first password", "x")));
+                                 copy.holders.vault.completeSetup(lateChange));
+        QCOMPARE(copy.payload(), change.payload);
+        QVERIFY_THROWS_EXCEPTION(InvalidMasterPasswordException,
+                                 awaited(service.changeMasterPassword("first password", "x")));
         // The next start does not wait for a key store that is not there.
-        QTRY_VERIFY(first.holders.vaultService.needsPassword());
+        QTRY_VERIFY(service.needsPassword());
+
+        awaited(copy.holders.vault.startFresh());
+        QVERIFY_THROWS_EXCEPTION(VaultChangedException,
+                                 awaited(copy.holders.vault.unlockWithMasterPassword("new one")));
     }
 
-    void opensWhatAnotherCopyHasMadeAfresh()
+    void isClosedUntilItsPasswordIsTyped()
     {
         QTemporaryDir folder;
         saveVault(folder);
-        Copy locked(folder, {});
-        awaited(locked.holders.vault.refresh());
-        QCOMPARE(locked.holders.vault.state().status, VaultStatus::Locked);
-        Copy other(folder, {});
-        awaited(other.holders.vault.refresh());
-        awaited(other.holders.vault.startFresh());
-        QVERIFY_THROWS_EXCEPTION(
-            VaultChangedException,
-            awaited(locked.holders.vault.unlockWithMasterPassword("first password")));
-        other.holders.vault.completeSetup(
-            awaited(other.holders.vaultService.setUpVault("other password")));
-
-        QVERIFY(awaited(locked.holders.vault.unlockWithMasterPassword("other password")));
-        QVERIFY(locked.holders.connections.addConnection({{"name", "New"}, {"type", ""}}).isOk());
-        QCoreApplication::processEvents();
-        QCOMPARE(locked.holders.vault.state().status, VaultStatus::Unlocked);
-    }
-
-    void isClosedInAllCopies()
-    {
-        QTemporaryDir folder;
-        saveVault(folder);
-        Copy first(folder, pairOfTestKey);
-        awaited(first.holders.vault.refresh());
-        Copy other(folder, pairOfTestKey);
-        awaited(other.holders.vault.refresh());
-        QVERIFY(awaited(first.holders.vault.unlockWithMasterPassword("first password")));
-        other.holders.vault.followOtherCopies();
-        QCOMPARE(other.holders.vault.state().status, VaultStatus::Unlocked);
-        awaited(first.holders.vault.lock());
-        QCOMPARE(first.holders.vault.state().status, VaultStatus::Locked);
-        other.preferences.values = first.preferences.values;
-        other.holders.vault.followOtherCopies();
-        QTRY_COMPARE(other.holders.vault.state().status, VaultStatus::Locked);
-        QVERIFY(!other.holders.encryption.isLoaded());
+        Copy copy(folder, pairOfTestKey);
+        awaited(copy.holders.vault.refresh());
+        // Nobody has shown yet that a password would open it again.
+        awaited(copy.holders.vault.lock());
+        QCOMPARE(copy.holders.vault.state().status, VaultStatus::Unlocked);
+        QVERIFY(awaited(copy.holders.vault.unlockWithMasterPassword("first password")));
+        awaited(copy.holders.vault.lock());
+        QCOMPARE(copy.holders.vault.state().status, VaultStatus::Locked);
+        QVERIFY(!copy.holders.encryption.isLoaded());
+        copy.secrets.entries = pairOfTestKey; // whatever the key store still holds
+        awaited(copy.holders.vault.refresh());
+        QCOMPARE(copy.holders.vault.state().status, VaultStatus::Locked);
     }
 
     // Nobody could open any more what the account has under it.

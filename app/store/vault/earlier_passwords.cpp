@@ -31,7 +31,6 @@ QStringList earlierPasswords(const PreferencesStore &preferences,
 void rememberEarlierPassword(PreferencesStore &preferences, const EncryptionService &encryption,
                              const QString &password)
 {
-    preferences.refresh();
     QStringList sealed = preferences.value(passwordsKey).toStringList();
     if (!password.isEmpty() && !earlierPasswords(preferences, encryption).contains(password))
         sealed.append(encryption.encryptText(password));
@@ -42,7 +41,6 @@ void rememberEarlierPassword(PreferencesStore &preferences, const EncryptionServ
 void forgetEarlierPasswords(PreferencesStore &preferences, const EncryptionService &encryption,
                             const QStringList &passwords)
 {
-    preferences.refresh();
     if (!preferences.value(passwordsKey).isValid())
         return;
     QStringList left;

@@ -17,6 +17,6 @@ QStringList earlierPasswords(const PreferencesStore &preferences,
 // password must not change, since nobody could open what the account has under it.
 void rememberEarlierPassword(PreferencesStore &preferences, const EncryptionService &encryption,
                              const QString &password);
-// Only the given ones: another copy of the program may have noted one since.
+// Only the given ones: the password may have changed again since they were asked for.
 void forgetEarlierPasswords(PreferencesStore &preferences, const EncryptionService &encryption,
                             const QStringList &passwords);

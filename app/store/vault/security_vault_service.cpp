@@ -1,7 +1,6 @@
 #include "store/vault/security_vault_service.h"
 
 #include "flow/flow.h"
-#include "store/file/file_lock.h"
 #include "store/file/local_store.h"
 #include "store/file/store_log.h"
 #include "store/file/store_problem.h"
@@ -34,7 +33,7 @@ InvalidMasterPasswordException::InvalidMasterPasswordException()
 { }
 
 VaultChangedException::VaultChangedException()
-    : StoreError(u"Another copy of the program has changed the vault"_s)
+    : StoreError(u"The vault has changed meanwhile"_s)
 { }
 
 // None for an answer that tells whether the entry exists.
@@ -79,15 +78,6 @@ QCoro::Task<void> SecurityVaultService::ensureDeviceKey()
     if (answer.outcome == SecretAnswer::Found)
         co_return;
 
-    // Two copies of the program that start on a new device would each make a key, and the second
-    // would replace the first: what is known is asked again under the lock.
-    const auto lock = std::make_shared<QLockFile>(m_store.filePath() + u".lock"_s);
-    co_await whileAlive(this, waitForLock(lock));
-    answer = co_await whileAlive(this, m_encryption.init(m_secrets));
-    throwUnlessKnown(answer);
-    if (answer.outcome == SecretAnswer::Found)
-        co_return;
-
     if (isVaultEstablished())
         co_return;
     const std::optional<DeviceKey> legacy = readLegacyDeviceKey();
@@ -97,7 +87,7 @@ QCoro::Task<void> SecurityVaultService::ensureDeviceKey()
     const DeviceKey key = legacy ? *legacy : generateDeviceKeyMaterial();
     answer = co_await whileAlive(this, writeDeviceKey(m_secrets, key));
     throwUnlessKnown(answer);
-    // The user may have made a vault instead of waiting, here or in another copy.
+    // The user may have made a vault instead of waiting.
     if (m_encryption.isLoaded() || isVaultEstablished())
         co_return;
     m_encryption.setKeyMaterial(key);
@@ -270,8 +260,6 @@ QCoro::Task<AutoUnlock> SecurityVaultService::resolveAutoUnlock()
 
 QCoro::Task<bool> SecurityVaultService::unlockWithPassword(QString masterPassword)
 {
-    if (!m_encryption.isLoaded())
-        m_store.followErase(); // nothing is known here that could be wrong
     const QString payload = readColumn("encrypted_payload");
     const auto open
         = [payload, masterPassword] { return openVaultPayload(payload, masterPassword); };
@@ -319,7 +307,7 @@ QCoro::Task<void> SecurityVaultService::sealAnew(QString oldPayload, DeviceKey k
         m_provenPayload = payload;
 }
 
-// A change that began from the payload of before would be taken for one of another copy.
+// A change that began from the payload of before would be refused as outdated.
 QCoro::Task<QString> SecurityVaultService::settledPayload()
 {
     if (m_sealing) {
@@ -533,7 +521,7 @@ QCoro::Task<bool> SecurityVaultService::canReopen()
     if (!m_encryption.isLoaded() || !isVaultEstablished())
         co_return false;
     const QString payload = readColumn("encrypted_payload");
-    if (payload == m_provenPayload || isClosedOnPurpose())
+    if (payload == m_provenPayload)
         co_return true;
     const SecretAnswer password
         = co_await whileAlive(this, m_secrets.read(SecretEntry::masterPassword));
@@ -568,9 +556,8 @@ QCoro::Task<void> SecurityVaultService::forgetEntries(QList<QLatin1StringView> n
     }
 }
 
-bool SecurityVaultService::isClosedOnPurpose()
+bool SecurityVaultService::isClosedOnPurpose() const
 {
-    m_preferences.refresh();
     return m_preferences.isOn(closedKey);
 }
 

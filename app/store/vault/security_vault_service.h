@@ -36,7 +36,7 @@ public:
     InvalidMasterPasswordException();
 };
 
-// Another copy of the program has made or changed the vault since it was looked at.
+// The vault was made, changed or thrown away since it was looked at, for instance on another page.
 class VaultChangedException : public StoreError
 {
 public:
@@ -107,14 +107,13 @@ public:
     QCoro::Task<AutoUnlock> lookAtKeyStore();
 
     // Whether the vault is known to give back the key in use: by a password that opened it in this
-    // run, by the one that the key store remembers, or because another copy of the program has
-    // found that out.
+    // run, or by the one that the key store remembers.
     QCoro::Task<bool> canReopen();
     // Takes the key and the remembered password from memory and key store. Only where canReopen().
     void forgetKey();
 
-    // Here or in another copy of the program: only the password opens the vault again.
-    bool isClosedOnPurpose();
+    // Only the password opens the vault again.
+    bool isClosedOnPurpose() const;
 
     // Whether the next start has to wait for nobody but the user.
     bool needsPassword() const;

@@ -83,7 +83,7 @@ QCoro::Task<void> VaultActions::run(QPointer<VaultForm> form, Work work, QString
         complain(u"e2e_decrypt_failed_current_key"_s);
     } catch (const VaultChangedException &) {
         isOutdated = true;
-        complain(u"vault_changed_elsewhere"_s);
+        complain(u"vault_changed_meanwhile"_s);
     } catch (const StoreError &error) {
         m_ui.snackBar.show(failure.isEmpty() ? error.text() : failure + u' ' + error.text(),
                            SnackBar::Danger);

@@ -31,13 +31,6 @@ VaultNotifier::VaultNotifier(const Services &services, QList<StoredList *> lists
 {
     if (m_service.needsPassword() && !m_erase.isBegun())
         m_state.status = VaultStatus::Locked;
-    // What found that out has to end first.
-    m_store.erasedElsewhere = [self = QPointer(this)] {
-        const auto lookAgain
-            = [self] { startFlow("Opening the saved profiles failed", self->refresh()); };
-        if (self)
-            QMetaObject::invokeMethod(self, lookAgain, Qt::QueuedConnection);
-    };
     m_untilCheck.setSingleShot(true);
     m_untilCheck.setInterval(500);
     connect(&m_untilCheck, &QTimer::timeout, this,
@@ -125,11 +118,6 @@ QCoro::Task<void> VaultNotifier::finishErase()
 {
     setState({});
     co_await whileAlive(this, m_erase.finish());
-    forgetErased();
-}
-
-void VaultNotifier::forgetErased()
-{
     for (StoredList *list : m_lists)
         list->forget();
     Q_EMIT erased();
@@ -171,13 +159,6 @@ QCoro::Task<void> VaultNotifier::evaluate()
     if (m_file == Damaged)
         co_await whileAlive(this, checkFileAgain());
     m_store.database();
-    if (m_store.followErase()) {
-        m_preferences.refresh();
-        m_encryption.forgetKeyMaterial();
-        m_cloud.sync->setPassword({});
-        setState({});
-        forgetErased();
-    }
     if (m_state.status != VaultStatus::Unlocked)
         co_await whileAlive(this, wipeDeletedText(m_store, m_preferences));
     if (!m_encryption.isLoaded() && !m_service.isVaultEstablished())
@@ -267,6 +248,10 @@ void VaultNotifier::completeLocalVaultWelcome()
 
 void VaultNotifier::onUnlocked(const QString &masterPassword)
 {
+    if (m_erase.isBegun()) { // what is saved from now on would go with the rest
+        m_encryption.forgetKeyMaterial();
+        return;
+    }
     if (!masterPassword.isEmpty())
         m_cloud.sync->setPassword(masterPassword);
     markWelcomeCompleted(m_preferences);
@@ -412,23 +397,6 @@ void VaultNotifier::preloadUserData()
     // Empty lists would look as if nothing had ever been saved.
     if (!failed.isEmpty())
         throw StoreError(failed);
-}
-
-void VaultNotifier::followOtherCopies()
-{
-    if (m_state.status != VaultStatus::Unlocked)
-        return;
-    if (m_service.isClosedOnPurpose()) {
-        startFlow("Closing the vault failed", lock());
-        return;
-    }
-    try {
-        m_store.transaction([] {}); // finds out whether all of it was erased
-        for (StoredList *list : m_lists)
-            list->readIfOutdated();
-    } catch (const StoreError &error) {
-        qCWarning(storeLog, "Looking for changes failed: %s", error.what());
-    }
 }
 
 void VaultNotifier::setState(const VaultState &state)

@@ -71,10 +71,6 @@ public:
     // Goes on with what can be read of a damaged file.
     QCoro::Task<void> openDamaged();
 
-    // What another copy of the program has done meanwhile to an open vault counts here too: saved
-    // something, erased everything, or closed it.
-    void followOtherCopies();
-
     // Until then a new user is greeted.
     bool isLocalVaultWelcomeCompleted() const;
     void completeLocalVaultWelcome();
@@ -88,8 +84,7 @@ public:
     // A new user does without a master password.
     QCoro::Task<void> continueWithoutVault();
 
-    // False for a wrong password. Throws VaultChangedException when another copy of the program has
-    // thrown the vault away.
+    // False for a wrong password. Throws VaultChangedException when there is no vault any more.
     QCoro::Task<bool> unlockWithMasterPassword(QString masterPassword);
     // Closes the open vault until its password is typed. Where nobody could open the data again
     // they stay open.
@@ -116,7 +111,6 @@ private:
     QCoro::Task<void> checkFile();
     QCoro::Task<void> checkFileAgain();
     QCoro::Task<void> finishErase();
-    void forgetErased();
     QCoro::Task<void> evaluateDeviceKey();
     QCoro::Task<void> evaluateVault();
     void onUnlocked(const QString &masterPassword);
