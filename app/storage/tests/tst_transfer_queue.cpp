@@ -358,38 +358,6 @@ private Q_SLOTS:
         QVERIFY(QFile::exists(file.fileName() + ".damaged"));
     }
 
-    void leavesTheListToTheFirstOfTwoPrograms()
-    {
-        QTemporaryDir folder;
-        StandInPreferences preferences;
-        QueueFixture fixture;
-        const auto start = [&](ClosingSteps &steps) {
-            auto queue = std::make_unique<TransferQueue>(fixture.storage.connector, folder.path(),
-                                                         preferences, steps);
-            QThreadPool::globalInstance()->waitForDone(); // the list is read
-            return queue;
-        };
-        ClosingSteps firstSteps(nullptr);
-        ClosingSteps secondSteps(nullptr);
-        auto first = start(firstSteps);
-        first->enqueue(fixture.download("1"));
-        QTRY_VERIFY(QFile::exists(folder.filePath("transfer_queue.json")));
-        auto second = start(secondSteps);
-        second->enqueue(fixture.download("2"));
-        QCOMPARE(second->count(), 1); // the other one is under way, and not interrupted
-
-        fixture.gate.release(2);
-        QTRY_VERIFY(!first->hasPending() && !second->hasPending());
-        awaited(firstSteps.run());
-        first.reset();
-        awaited(secondSteps.run());
-        second.reset();
-        ClosingSteps steps(nullptr);
-        const auto later = start(steps);
-        QTRY_COMPARE(later->count(), 2);
-        QCOMPARE(later->items()[0].status, TransferStatus::completed);
-    }
-
     void endsWithTheProgram()
     {
         QueueFixture fixture;

@@ -4,11 +4,9 @@
 #include "flow/on_worker.h"
 #include "platform/preferences_store.h"
 #include "platform/whole_file.h"
-#include "store/file/file_lock.h"
 
 #include <QDir>
 #include <QFileInfo>
-#include <QLockFile>
 
 #include <mutex>
 
@@ -22,24 +20,11 @@ struct StoredTransfers::File
 {
     explicit File(const QString &path)
         : path(path)
-        , lock(path + u".lock"_s)
-    {
-        lock.setStaleLockTime(0); // held for as long as the program runs
-    }
-
-    // False while another copy of the program has the file. A folder without locks has one user.
-    bool take()
-    {
-        isOurs = isOurs || takeLock(lock) || lock.error() != QLockFile::LockFailedError;
-        return isOurs;
-    }
+    { }
 
     const QString path;
     std::mutex mutex;
-    QLockFile lock;
-    bool isOurs = false;
     int newestWritten = 0;
-    QList<TransferItem> inherited; // from a copy that ended while this one ran
 };
 
 StoredTransfers::StoredTransfers(const QString &file, PreferencesStore &preferences,
@@ -56,12 +41,6 @@ StoredTransfers::StoredTransfers(const QString &file, PreferencesStore &preferen
             return m_timer.start();
         startFlow("Saving the transfers failed", write());
     });
-}
-
-StoredTransfers::~StoredTransfers()
-{
-    const std::lock_guard guard(m_file->mutex);
-    m_file->lock.unlock();
 }
 
 static QList<TransferItem> readFile(const QString &path, const QByteArray &old)
@@ -90,9 +69,11 @@ QCoro::Task<QList<TransferItem>> StoredTransfers::load()
     const QByteArray old = m_preferences.value(oldPreference).toString().toUtf8();
     const auto read = [file = m_file, old] {
         const std::lock_guard guard(file->mutex);
-        return file->take() ? readFile(file->path, old) : QList<TransferItem>();
+        return readFile(file->path, old);
     };
-    QList<TransferItem> items = co_await onWorker(read);
+    ++m_running; // nothing goes over a list that is still to be read
+    QList<TransferItem> items = co_await whileAlive(this, onWorker(read));
+    --m_running;
     co_return items;
 }
 
@@ -106,14 +87,11 @@ QCoro::Task<void> StoredTransfers::write()
 {
     const auto save = [file = m_file, items = m_current(), number = ++m_writes] {
         const std::lock_guard guard(file->mutex);
-        const bool wasOurs = file->isOurs;
-        if (file->newestWritten > number || !file->take())
+        if (file->newestWritten > number)
             return QString();
         file->newestWritten = number;
-        if (!wasOurs)
-            file->inherited = readFile(file->path, {});
         QDir().mkpath(QFileInfo(file->path).path());
-        return writePrivateFile(file->path, storedItems(file->inherited + items));
+        return writePrivateFile(file->path, storedItems(items));
     };
     ++m_running;
     const QString error = co_await whileAlive(this, onOwnThread(save));
@@ -140,7 +118,6 @@ QCoro::Task<void> StoredTransfers::remove()
     co_await saveNow();
     const auto removeFiles = [file = m_file] {
         const std::lock_guard guard(file->mutex);
-        file->inherited.clear();
         const bool hadDamaged = QFile::remove(file->path + u".damaged"_s);
         return QFile::remove(file->path) || hadDamaged;
     };

@@ -11,8 +11,7 @@
 class PreferencesStore;
 
 // The file that keeps the list of transfers. It is read and written beside the UI thread: the lists
-// of busy users are large. While two copies of the program run, it belongs to the first: the other
-// would take what is under way there for interrupted, and move it a second time.
+// of busy users are large.
 class StoredTransfers : public QObject
 {
     Q_OBJECT
@@ -21,14 +20,13 @@ public:
     // `current` gives the list as it is when a write begins.
     StoredTransfers(const QString &file, PreferencesStore &preferences,
                     std::function<QList<TransferItem>()> current);
-    ~StoredTransfers() override;
 
     // A list that cannot be read is kept aside, and the answer is empty. One that an earlier
     // version kept in the preferences is taken over.
     QCoro::Task<QList<TransferItem>> load();
     // Within a second, however often it is called.
     void saveSoon();
-    // Comes back when the newest list is written, or belongs to another copy of the program.
+    // Comes back when the newest list is written.
     QCoro::Task<void> saveNow();
     // Of the disk and the preferences.
     QCoro::Task<void> remove();
@@ -43,5 +41,5 @@ private:
     const std::function<QList<TransferItem>()> m_current;
     QTimer m_timer;
     int m_writes = 0; // a number for each: an older one must not replace a newer
-    int m_running = 0; // of them
+    int m_running = 0; // of them, and of reads
 };
