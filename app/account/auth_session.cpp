@@ -46,7 +46,6 @@ std::optional<AuthSession> AuthSession::from(const QJsonObject &answer)
     AuthSession session;
     session.accessToken = answer["access_token"_L1].toString();
     session.refreshToken = answer["refresh_token"_L1].toString();
-    // In whole seconds, as it is saved: else a session would seem to be newer than its own copy.
     // The service's clock is not this computer's, which may be hours off.
     const qint64 end = answer.contains("expires_in"_L1)
         ? QDateTime::currentSecsSinceEpoch() + answer["expires_in"_L1].toInteger()

@@ -4,7 +4,6 @@
 #include "account/avatars.h"
 #include "account/held_session.h"
 #include "flow/flow.h"
-#include "store/file/file_lock.h"
 #include "store/profiles/data_owner.h"
 #include "store/store_holders.h"
 #include "ui/ui_holders.h"
@@ -29,7 +28,7 @@ AuthSessionController::AuthSessionController(StoreHolders &store, UiHolders &ui,
     // Without a key store only an open vault can keep the session.
     connect(&store.vault, &VaultNotifier::unlockedByUser, this, [this] {
         if (m_session && !m_isSaved)
-            startFlow("Keeping the session failed", replaceSession(*m_session));
+            startFlow("Keeping the session failed", save(*m_session));
     });
     connect(&store.vault, &VaultNotifier::stateChanged, this, [this] {
         if (m_store.vault.state().status == VaultStatus::NeedsSetup && m_storage.forgetSealed())
@@ -68,6 +67,14 @@ QCoro::Task<void> AuthSessionController::restore()
     // The user may have signed in while a key store was asking for its password.
     if (!saved || m_session)
         co_return;
+    const QString owner = dataOwner(m_store.preferences);
+    if (!owner.isEmpty() && owner != saved->user.id) {
+        // A closed key store has kept it, though somebody else has signed in since: two accounts
+        // would share what is saved here.
+        letGo(*saved, m_devices.rowOf(saved->user.id));
+        co_await whileAlive(this, m_storage.removeSession());
+        co_return;
+    }
     m_isSaved = true;
     setSession(saved);
     co_await whileAlive(this, notifyIfSignedOutRemotely());
@@ -213,11 +220,9 @@ QCoro::Task<void> AuthSessionController::renew()
     m_renewal = renewal;
     std::optional<BackendError> failure;
     try {
-        co_await whileAlive(this, renewUnderLock());
+        co_await whileAlive(this, requestRenewal());
     } catch (const BackendError &error) {
         failure.emplace(error);
-    } catch (const StoreError &error) {
-        failure.emplace(BackendError::Unreachable, error.text());
     }
     m_renewal.reset();
     renewal.give(failure);
@@ -232,72 +237,26 @@ static bool isFinal(const BackendError &error)
         && error.status != 408 && error.status != 413 && error.status != 429;
 }
 
-// Two copies of the program share one saved session, and each renewal spends the token of the one
-// before.
-QCoro::Task<std::shared_ptr<QLockFile>> AuthSessionController::lockSavedSession()
-{
-    const auto lock = std::make_shared<QLockFile>(m_store.store.filePath() + u".session.lock"_s);
-    co_await whileAlive(this, waitForLock(lock));
-    // Our token may be spent. To wait for the vault here would keep the other copy from its own.
-    if (m_isSaved && m_storage.waitsForVault())
-        throw VaultLockedException();
-    co_return lock;
-}
-
-// What another copy has saved since.
-QCoro::Task<std::optional<AuthSession>> AuthSessionController::readNewerSession()
-{
-    const std::optional<QString> text = co_await whileAlive(this, m_storage.peekSession());
-    std::optional<AuthSession> saved
-        = AuthSession::fromText(text.value_or(QString()), m_settings.address);
-    // A session that could not be saved may be newer than what stands there. Else only the other
-    // copy can have written that, whatever a clock that was put back says.
-    const bool isNewer = saved && m_session && saved->user.id == m_session->user.id
-        && saved->refreshToken != m_session->refreshToken
-        && (m_isSaved || saved->end >= m_session->end);
-    if (!isNewer)
-        saved.reset();
-    co_return saved;
-}
-
-QCoro::Task<void> AuthSessionController::renewUnderLock()
+QCoro::Task<void> AuthSessionController::requestRenewal()
 {
     const int signIn = m_signIn;
-    const std::shared_ptr<QLockFile> lock = co_await whileAlive(this, lockSavedSession());
-    const std::optional<AuthSession> newer = co_await whileAlive(this, readNewerSession());
-    if (!isStill(signIn))
-        throw signedOut();
-    m_isBorrowed = newer && newer->isFresh();
-    if (m_isBorrowed) {
-        setSession(newer);
-        co_return;
-    }
-    const QString refreshToken = newer ? newer->refreshToken : m_session->refreshToken;
     const std::chrono::seconds patience
         = m_isLeaving ? AuthRequests::partingPatience : std::chrono::seconds();
-    std::optional<BackendError> refusal;
+    std::optional<AuthSession> renewed;
     try {
-        const AuthSession renewed
-            = co_await whileAlive(this, m_requests->renew(refreshToken, patience));
-        if (!isStill(signIn))
-            throw signedOut();
-        // Saved before it is used: the old token is worth nothing any more.
-        co_await whileAlive(this, replaceSession(renewed));
+        renewed = co_await whileAlive(this, m_requests->renew(m_session->refreshToken, patience));
     } catch (const BackendError &error) {
         if (!isFinal(error))
             throw;
-        refusal.emplace(error);
     }
-    if (!refusal)
-        co_return;
-    const bool isLeft = co_await whileAlive(this, isLeftByAnotherCopy());
     if (!isStill(signIn))
         throw signedOut();
-    if (isLeft)
-        setSession({});
-    else
+    if (!renewed) {
         endByService();
-    throw signedOut();
+        throw signedOut();
+    }
+    // Saved before it is used: the old token is worth nothing any more.
+    co_await whileAlive(this, replaceSession(*renewed));
 }
 
 void AuthSessionController::endByService()
@@ -314,6 +273,8 @@ QCoro::Task<void> AuthSessionController::save(AuthSession session)
 {
     const QString text = session.toText(m_settings.address);
     m_isSaved = co_await whileAlive(this, m_storage.saveSession(text));
+    if (!m_session) // signed out meanwhile
+        co_await whileAlive(this, m_storage.removeSession());
 }
 
 QCoro::Task<void> AuthSessionController::replaceSession(AuthSession session)
@@ -322,21 +283,22 @@ QCoro::Task<void> AuthSessionController::replaceSession(AuthSession session)
     co_await whileAlive(this, save(session));
     if (isStill(signIn))
         setSession(session);
-    else if (!m_session)
-        co_await whileAlive(this, m_storage.removeSession()); // signed out meanwhile
 }
 
 QCoro::Task<void> AuthSessionController::replaceUser(QJsonObject description)
 {
-    const std::shared_ptr<QLockFile> lock = co_await whileAlive(this, lockSavedSession());
-    const std::optional<AuthSession> newer = co_await whileAlive(this, readNewerSession());
+    if (m_renewal) { // whose answer may tell of the user as of before
+        const Answer<std::optional<BackendError>> renewal = *m_renewal;
+        co_await whileAlive(this, renewal.wait());
+    }
     const AuthUser user = AuthUser::from(description);
     if (!m_session || userId() != user.id)
         co_return;
-    AuthSession session = newer.value_or(*m_session);
+    AuthSession session = *m_session;
     session.description = description;
     session.user = user;
-    co_await whileAlive(this, replaceSession(session));
+    setSession(session); // at once: while it is saved its tokens may be renewed
+    co_await whileAlive(this, save(session));
 }
 
 QCoro::Task<AuthUser> AuthSessionController::refreshUser()
@@ -344,8 +306,6 @@ QCoro::Task<AuthUser> AuthSessionController::refreshUser()
     if (!m_session)
         throw signedOut();
     co_await whileAlive(this, renew());
-    if (m_isBorrowed)
-        co_await whileAlive(this, renew());
     co_return userOf(m_session);
 }
 
@@ -364,10 +324,10 @@ QCoro::Task<void> AuthSessionController::takeOver(AuthSession session)
     m_store.preferences.setValue(overKey, {});
     if (const QString error = setDataOwner(m_store.preferences, session.user.id); !error.isEmpty())
         qCWarning(accountLog, "Noting whose data these are failed: %ls", qUtf16Printable(error));
-    // The key store may ask its user for a password first; the session counts meanwhile.
-    startFlow("Saving the session failed", save(session));
     ++m_signIn;
     setSession(session);
+    // The key store may ask its user for a password first; the session counts meanwhile.
+    startFlow("Saving the session failed", save(session));
     Q_EMIT signedIn();
     co_return;
 }
@@ -402,28 +362,17 @@ QCoro::Task<QString> AuthSessionController::endOthers(DeviceSessions::Login reas
     co_return error;
 }
 
-// The user has signed out in another copy of the program, where somebody else may be signed in now.
-QCoro::Task<bool> AuthSessionController::isLeftByAnotherCopy()
-{
-    const std::optional<QString> text = co_await whileAlive(this, m_storage.peekSession());
-    if (!text || !m_isSaved)
-        co_return false;
-    const std::optional<AuthSession> saved = AuthSession::fromText(*text, m_settings.address);
-    co_return !saved || saved->user.id != userId();
-}
-
 QCoro::Task<void> AuthSessionController::notifyIfSignedOutRemotely()
 {
     co_await whileAlive(this, checkDeviceSessionValid());
 }
 
-// What is saved of the session stays.
-void AuthSessionController::endHere(const QString &deviceRow)
+// Ends a session at the service that counts here no more.
+void AuthSessionController::letGo(const AuthSession &session, const QString &deviceRow) const
 {
-    const std::shared_ptr<HeldSession> ended = holdAnother();
-    ended->session = m_session; // letting it go ends it
-    ended->deviceRow = deviceRow;
-    setSession({});
+    const std::shared_ptr<HeldSession> held = holdAnother();
+    held->session = session;
+    held->deviceRow = deviceRow;
 }
 
 QCoro::Task<AuthSessionController::DeviceState> AuthSessionController::checkDeviceSessionValid()
@@ -432,17 +381,10 @@ QCoro::Task<AuthSessionController::DeviceState> AuthSessionController::checkDevi
         co_return DeviceState::Live;
     if (m_isLeaving)
         co_return DeviceState::Unknown;
-    const QString user = userId();
-    const QString owner = dataOwner(m_store.preferences);
-    if (!owner.isEmpty() && owner != user) {
-        // Somebody else has signed in in another copy, and two accounts would share what is saved.
-        endHere(m_devices.rowOf(user));
-        co_return DeviceState::Ended;
-    }
     const int signIn = m_signIn;
     auto login = DeviceSessions::Login::Live;
     try {
-        login = co_await whileAlive(this, m_devices.login(*m_client, user));
+        login = co_await whileAlive(this, m_devices.login(*m_client, userId()));
     } catch (const BackendError &) {
         co_return DeviceState::Unknown;
     }
@@ -450,21 +392,14 @@ QCoro::Task<AuthSessionController::DeviceState> AuthSessionController::checkDevi
         Q_EMIT answered();
         co_return DeviceState::Live;
     }
-    const bool isLeft = co_await whileAlive(this, isLeftByAnotherCopy());
-    // The key store may have let that wait for a user who signed out or in anew.
-    if (!isStill(signIn) || m_isLeaving)
-        co_return DeviceState::Live;
-    if (isLeft && !m_store.vaultService.isClosedOnPurpose()) {
-        setSession({});
-        co_return DeviceState::Ended;
-    }
-    endHere({});
+    letGo(*m_session, {});
+    setSession({});
     if (login == DeviceSessions::Login::Ended) {
         m_store.cloud.sync->setPassword({});
         co_await whileAlive(this, m_store.vault.lock());
     }
-    // Only now: another copy that misses it has to find the vault closed.
-    if (!isLeft && !m_session)
+    // Only now: a program that ends before the vault is closed has to learn of it again.
+    if (!m_session)
         startFlow("Forgetting the session failed", m_storage.removeSession());
     m_ui.snackBar.show(m_ui.translator.translate(u"sync_msg_remote_out"_s), SnackBar::Danger);
     co_return DeviceState::Ended;
@@ -482,9 +417,6 @@ QCoro::Task<bool> AuthSessionController::endAtService()
         hasAnswered = error.kind != BackendError::Unreachable;
     }
     if (hasAnswered && m_session) {
-        m_store.secrets.mayAskUser(); // what stays there would sign in again
-        // Another copy that hears of the end would take it for the work of another device.
-        startFlow("Forgetting the session failed", m_storage.removeSession());
         const QString row = m_devices.rowOf(userId());
         hasAnswered
             = co_await whileAlive(this, endSession(m_settings, m_ui.translator, *m_session, row));
@@ -497,6 +429,7 @@ QCoro::Task<bool> AuthSessionController::signOut()
 {
     const QString user = userId();
     const bool hasAnswered = co_await whileAlive(this, endAtService());
+    m_store.secrets.mayAskUser(); // what stays there would sign in again
     forgetSession();
     m_store.cloud.sync->setPassword({});
     forgetSyncSettings(m_store.preferences, user);

@@ -11,7 +11,6 @@
 #include <QtQml/qqmlregistration.h>
 
 class HeldSession;
-class QLockFile;
 struct StoreHolders;
 struct UiHolders;
 
@@ -124,19 +123,16 @@ Q_SIGNALS:
 private:
     QCoro::Task<void> restore();
     QCoro::Task<void> notifyIfSignedOutRemotely();
-    QCoro::Task<bool> isLeftByAnotherCopy();
     QCoro::Task<void> save(AuthSession session);
     QCoro::Task<void> renew();
-    QCoro::Task<void> renewUnderLock();
-    QCoro::Task<std::shared_ptr<QLockFile>> lockSavedSession();
-    QCoro::Task<std::optional<AuthSession>> readNewerSession();
+    QCoro::Task<void> requestRenewal();
     QCoro::Task<bool> endAtService();
     bool isStill(int signIn) const { return m_session && m_signIn == signIn; }
     void setSession(const std::optional<AuthSession> &session);
     void forgetSession();
     QCoro::Task<QString> endOthers(DeviceSessions::Login reason);
     void endByService();
-    void endHere(const QString &deviceRow);
+    void letGo(const AuthSession &session, const QString &deviceRow) const;
 
     StoreHolders &m_store;
     UiHolders &m_ui;
@@ -150,8 +146,6 @@ private:
     int m_signIn = 0;
     bool m_isSaved = false;
     std::optional<Answer<std::optional<BackendError>>> m_renewal;
-    // Another copy of the program has saved this session, which tells of the user as of then.
-    bool m_isBorrowed = false;
     bool m_isLeaving = false;
     QTimer m_watch;
 };

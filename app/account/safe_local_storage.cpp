@@ -8,68 +8,45 @@
 
 using namespace Qt::StringLiterals;
 
-// Another copy of the program may have renewed it.
-static QVariant sealedSession(PreferencesStore &preferences)
-{
-    preferences.refresh();
-    return preferences.value(SecretEntry::session);
-}
-
-bool SafeLocalStorage::waitsForVault()
-{
-    return !sealedSession(m_store.preferences).toString().isEmpty()
-        && !m_store.encryption.isLoaded();
-}
-
 QCoro::Task<QString> SafeLocalStorage::readSession()
 {
-    while (waitsForVault())
+    const auto sealed
+        = [this] { return m_store.preferences.value(SecretEntry::session).toString(); };
+    while (!sealed().isEmpty() && !m_store.encryption.isLoaded())
         co_await whileAlive(this, nextSignal(&m_store.vault, &VaultNotifier::stateChanged));
-    std::optional<QString> text = co_await whileAlive(this, peekSession());
-    // The user may open the key store at a later try, together with the saved data.
-    while (!text && m_store.vault.state().status != VaultStatus::Unlocked) {
-        co_await whileAlive(this, nextSignal(&m_store.vault, &VaultNotifier::stateChanged));
-        text = co_await whileAlive(this, peekSession());
-    }
-    co_return text.value_or(QString());
-}
-
-QCoro::Task<std::optional<QString>> SafeLocalStorage::peekSession()
-{
-    if (waitsForVault())
-        co_return std::nullopt;
-    const QString sealed = m_store.preferences.value(SecretEntry::session).toString();
-    if (!sealed.isEmpty()) {
-        m_wasSealed = true;
+    if (!sealed().isEmpty()) {
         try {
-            co_return m_store.encryption.decryptText(sealed);
+            co_return m_store.encryption.decryptText(sealed());
         } catch (const StoreError &) {
             co_return QString(); // of a vault that is gone
         }
     }
-    const SecretAnswer stored
-        = co_await whileAlive(this, m_store.secrets.read(SecretEntry::session));
-    if (stored.outcome == SecretAnswer::Locked || stored.outcome == SecretAnswer::Failed)
-        qCWarning(accountLog, "SafeLocalStorage accessToken error: %ls",
-                  qUtf16Printable(stored.text));
-    if (stored.outcome == SecretAnswer::Found)
-        co_return stored.text;
-    // A key store that has ended may still have it; one that was never there has not.
-    const bool isGone = stored.outcome == SecretAnswer::Absent
-        || (stored.outcome == SecretAnswer::NoKeyStore && m_wasSealed);
-    co_return isGone ? std::optional(QString()) : std::nullopt;
+    for (;;) {
+        const SecretAnswer stored
+            = co_await whileAlive(this, m_store.secrets.read(SecretEntry::session));
+        if (stored.outcome == SecretAnswer::Found)
+            co_return stored.text;
+        if (stored.outcome == SecretAnswer::Locked || stored.outcome == SecretAnswer::Failed)
+            qCWarning(accountLog, "SafeLocalStorage accessToken error: %ls",
+                      qUtf16Printable(stored.text));
+        if (stored.outcome == SecretAnswer::Absent
+            || m_store.vault.state().status == VaultStatus::Unlocked)
+            co_return QString();
+        // The user may open the key store at a later try, together with the saved data.
+        co_await whileAlive(this, nextSignal(&m_store.vault, &VaultNotifier::stateChanged));
+    }
 }
 
 bool SafeLocalStorage::forgetSealed()
 {
-    const bool wasSealed = sealedSession(m_store.preferences).isValid();
+    const bool wasSealed = m_store.preferences.value(SecretEntry::session).isValid();
     keepSealed({});
     return wasSealed;
 }
 
 bool SafeLocalStorage::keepSealed(const QVariant &value)
 {
-    if (sealedSession(m_store.preferences) == value)
+    if (m_store.preferences.value(SecretEntry::session) == value)
         return true;
     const QString error = m_store.preferences.store(SecretEntry::session, value);
     if (!error.isEmpty())
@@ -81,7 +58,6 @@ QCoro::Task<bool> SafeLocalStorage::saveSession(QString text)
 {
     const SecretAnswer stored
         = co_await whileAlive(this, m_store.secrets.write(SecretEntry::session, text));
-    m_wasSealed = stored.outcome != SecretAnswer::Found;
     if (stored.outcome == SecretAnswer::Found) {
         keepSealed({});
         co_return true;
@@ -89,9 +65,13 @@ QCoro::Task<bool> SafeLocalStorage::saveSession(QString text)
     if (stored.outcome != SecretAnswer::NoKeyStore)
         qCWarning(accountLog, "SafeLocalStorage persistSession error: %ls",
                   qUtf16Printable(stored.text));
-    if (!m_store.encryption.isLoaded() || !m_store.vaultService.isVaultEstablished())
+    try {
+        co_return m_store.encryption.isLoaded() && m_store.vaultService.isVaultEstablished()
+            && keepSealed(m_store.encryption.encryptText(text));
+    } catch (const StoreError &error) {
+        qCWarning(accountLog, "SafeLocalStorage persistSession error: %s", error.what());
         co_return false;
-    co_return keepSealed(m_store.encryption.encryptText(text));
+    }
 }
 
 QCoro::Task<void> SafeLocalStorage::removeSession()

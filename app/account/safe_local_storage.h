@@ -19,10 +19,6 @@ public:
 
     // Empty when there is none, or none that can be read. Waits for a vault that has to open first.
     QCoro::Task<QString> readSession();
-    // What is there at this moment; nothing when a key store or vault that is locked cannot tell.
-    QCoro::Task<std::optional<QString>> peekSession();
-    // Only the vault can tell, and it is closed.
-    bool waitsForVault();
     // False when it lasts only as long as the program.
     QCoro::Task<bool> saveSession(QString text);
     QCoro::Task<void> removeSession();
@@ -33,5 +29,4 @@ private:
     bool keepSealed(const QVariant &value);
 
     StoreHolders &m_store;
-    bool m_wasSealed = false; // when it was last read or saved
 };

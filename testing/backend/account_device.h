@@ -12,9 +12,7 @@
 // A device with saved data of its own, and the account on it.
 struct AccountDevice
 {
-    // Several may share a folder, as copies of the program do.
-    explicit AccountDevice(const QString &folder = {})
-        : store(folder.isEmpty() ? ownFolder.path() : folder, &secrets, preferences)
+    AccountDevice()
     {
         account.setBackend(testBackendSettings());
         account.endWork = []() -> QCoro::Task<bool> { co_return true; };
@@ -40,6 +38,6 @@ struct AccountDevice
     StandInFileDialogs fileDialogs;
     StandInUrlLauncher browser;
     UiHolders ui{preferences, &fileDialogs, &browser};
-    StoreHolders store;
+    StoreHolders store{ownFolder.path(), &secrets, preferences};
     AuthSessionController account{store, ui, nullptr};
 };

@@ -1,43 +1,11 @@
 #include "testing/backend/account_device.h"
 #include "testing/backend/log_watch.h"
-#include "testing/fixtures/shared_preferences.h"
 
 #include <QSignalSpy>
 
 using namespace Qt::StringLiterals;
 
 using Controller = AuthSessionController;
-
-// One of several running copies of the program on one device.
-struct ProgramCopy
-{
-    struct Device
-    {
-        QTemporaryDir folder;
-        QHash<QString, QVariant> preferences = StandInPreferences().values;
-        MemorySecretStore secrets;
-    };
-
-    explicit ProgramCopy(Device &device)
-        : preferences(device.preferences)
-        , store(device.folder.path(), &device.secrets, preferences)
-    {
-        preferences.refresh();
-        account.setBackend(testBackendSettings());
-        awaited(store.vault.refresh());
-        account.start();
-    }
-
-    void makeVault(const QString &password)
-    {
-        store.vault.completeSetup(awaited(store.vaultService.setUpVault(password)));
-    }
-
-    SharedPreferences preferences;
-    UiHolders ui{preferences, nullptr, nullptr};
-    StoreHolders store;
-    Controller account{store, ui, nullptr};
-};
 
 class TestAccountSession : public QObject
 {
@@ -50,19 +18,14 @@ private Q_SLOTS:
 
     void isThereAgainAtTheNextStart();
     void keepsItsSessionWhereTheKeyStoreTakesNone();
-    void findsTheSealedSessionThatAnotherCopyHasRenewed();
     void endsOnlyByTheWordOfTheService_data();
     void endsOnlyByTheWordOfTheService();
-    void sharesOneSessionWithAnotherCopy();
-    void leavesTheSessionToAnotherCopyWhileTheVaultIsClosed();
-    void followsACopyThatRenewedAfterTheClockWasPutBack();
+    void renewsOneAtATime();
     void goesByItsOwnClock();
-    void followsACopyThatWasSignedOut_data();
-    void followsACopyThatWasSignedOut();
     void isClosedWhenAnotherDeviceEndsIt_data();
     void isClosedWhenAnotherDeviceEndsIt();
     void heedsNoLateAnswerAboutTheSessionBefore();
-    void belongsToWhoSignedInLastInAnyCopy();
+    void belongsToWhoSignedInLast();
     void leavesWhatIsSavedWhenTheUserSignsOut();
     void tellsApartTwoUsersOfOneComputer();
     void sendsNothingWithoutABackend();
@@ -134,19 +97,6 @@ void TestAccountSession::keepsItsSessionWhereTheKeyStoreTakesNone()
     QVERIFY(isKept());
 }
 
-void TestAccountSession::findsTheSealedSessionThatAnotherCopyHasRenewed()
-{
-    const QTemporaryDir folder;
-    MemorySecretStore secrets;
-    QHash<QString, QVariant> file;
-    SharedPreferences here(file);
-    SharedPreferences other(file);
-    StoreHolders store(folder.path(), &secrets, here);
-    store.encryption.setKeyMaterial(generateDeviceKeyMaterial());
-    other.store(u"auth_session"_s, store.encryption.encryptText(u"renewed"_s));
-    QCOMPARE(awaited(SafeLocalStorage(store).readSession()), "renewed");
-}
-
 void TestAccountSession::endsOnlyByTheWordOfTheService_data()
 {
     QTest::addColumn<int>("fault");
@@ -181,86 +131,31 @@ void TestAccountSession::endsOnlyByTheWordOfTheService()
     }
 }
 
-void TestAccountSession::sharesOneSessionWithAnotherCopy()
+void TestAccountSession::renewsOneAtATime()
 {
     AccountDevice device;
-    signInAnew(device.account, u"twice@example.com"_s);
-    QTRY_VERIFY(device.secrets.entries.contains("auth_session"));
-    Controller copy(device.store, device.ui, nullptr);
-    copy.setBackend(testBackendSettings());
-    copy.start();
-    QTRY_VERIFY(copy.isSignedIn());
-    for (int round = 0; round < 5; ++round) {
-        backend.expireTokens();
-        auto first = device.account.refreshUser();
-        auto second = copy.refreshUser();
-        QCOMPARE(awaited(std::move(first)).email, "twice@example.com");
-        QCOMPARE(awaited(std::move(second)).email, "twice@example.com");
-    }
-    // The first copy saves a session that does not know of the authenticator yet.
-    awaited(device.account.refreshUser());
-    backend.addFactor(copy.userId());
-    QCOMPARE(awaited(copy.refreshUser()).authenticators.size(), 1);
-    // A new name goes into the saved session, whose tokens the other copy has renewed.
-    awaited(device.account.replaceUser(
-        awaited(device.account.requests().updateMetadata({{u"full_name"_s, u"Twice"_s}}))));
-    Controller later(device.store, device.ui, nullptr);
-    later.setBackend(testBackendSettings());
-    later.start();
-    QTRY_COMPARE(later.userName(), "Twice");
-    QCOMPARE(awaited(later.refreshUser()).email, "twice@example.com");
-    // That is no other device.
-    awaited(device.account.signOut());
-    awaited(copy.checkDeviceSessionValid());
-    QVERIFY(!copy.isSignedIn());
-    // Nor is it when somebody else signs in there, whose session has to stay.
-    signInAnew(device.account, u"next@example.com"_s);
-    QTRY_VERIFY(device.secrets.entries["auth_session"].contains("next@example.com"));
+    signInAnew(device.account, u"busy@example.com"_s);
+    const QString path = u"/auth/token"_s;
+    const qsizetype before = backend.requests(path).size();
+    backend.fail(path, TestBackend::Held);
+    auto first = device.account.refreshUser();
+    auto second = device.account.refreshUser();
+    QTRY_COMPARE(backend.requests(path).size(), before + 1);
+    // The answer under way does not know the new name, which is saved with the new tokens.
+    auto renamed = device.account.replaceUser(
+        awaited(device.account.requests().updateMetadata({{u"full_name"_s, u"Busy"_s}})));
+    backend.release();
+    awaited(std::move(first));
+    awaited(std::move(second));
+    awaited(std::move(renamed));
+    QCOMPARE(backend.requests(path).size(), before + 1);
+    QCOMPARE(device.account.userName(), "Busy");
+    Controller next(device.store, device.ui, nullptr);
+    next.setBackend(testBackendSettings());
+    next.start();
+    QTRY_COMPARE(next.userName(), "Busy");
     backend.expireTokens();
-    QVERIFY_THROWS_EXCEPTION(BackendError, awaited(later.refreshUser()));
-    QVERIFY(!later.isSignedIn() && !later.isOver());
-    QVERIFY(device.secrets.entries["auth_session"].contains("next@example.com"));
-    QVERIFY(device.store.status.isOpen());
-    QCOMPARE(device.ui.snackBar.text(), "");
-}
-
-void TestAccountSession::leavesTheSessionToAnotherCopyWhileTheVaultIsClosed()
-{
-    ProgramCopy::Device device;
-    device.secrets.isMissing = true;
-    ProgramCopy open(device);
-    open.makeVault(u"master password"_s);
-    signInAnew(open.account, u"closed@example.com"_s);
-    ProgramCopy closed(device);
-    QVERIFY(awaited(closed.store.vault.unlockWithMasterPassword(u"master password"_s)));
-    QTRY_VERIFY(closed.account.isSignedIn());
-
-    awaited(open.store.vault.startFresh());
-    open.makeVault(u"other password"_s);
-    awaited(closed.store.vault.refresh());
-    QCOMPARE(closed.store.vault.state().status, VaultStatus::Locked);
-    backend.expireTokens();
-    QCOMPARE(awaited(closed.account.checkDeviceSessionValid()), Controller::DeviceState::Unknown);
-    QCOMPARE(awaited(open.account.refreshUser()).email, "closed@example.com");
-    QVERIFY(awaited(closed.store.vault.unlockWithMasterPassword(u"other password"_s)));
-    QCOMPARE(awaited(closed.account.checkDeviceSessionValid()), Controller::DeviceState::Live);
-    QCOMPARE(awaited(open.account.refreshUser()).email, "closed@example.com");
-}
-
-void TestAccountSession::followsACopyThatRenewedAfterTheClockWasPutBack()
-{
-    ProgramCopy::Device device;
-    ProgramCopy first(device);
-    signInAnew(first.account, u"clock@example.com"_s);
-    QTRY_VERIFY(device.secrets.entries.contains("auth_session"));
-    AuthSession ahead = *first.account.session();
-    ahead.end = ahead.end.addDays(1);
-    awaited(first.account.replaceSession(ahead));
-    ProgramCopy second(device);
-    QTRY_VERIFY(second.account.isSignedIn());
-    backend.expireTokens();
-    awaited(second.account.refreshUser());
-    QCOMPARE(awaited(first.account.checkDeviceSessionValid()), Controller::DeviceState::Live);
+    QCOMPARE(awaited(next.refreshUser()).email, "busy@example.com");
 }
 
 void TestAccountSession::goesByItsOwnClock()
@@ -273,45 +168,6 @@ void TestAccountSession::goesByItsOwnClock()
     QVERIFY(session->isFresh());
     const QUrl service(u"https://example.com"_s);
     QCOMPARE(AuthSession::fromText(session->toText(service), service)->end, session->end);
-}
-
-void TestAccountSession::followsACopyThatWasSignedOut_data()
-{
-    QTest::addColumn<bool>("hasKeyStore");
-    QTest::addColumn<bool>("byAnotherDevice");
-    QTest::newRow("here") << true << false;
-    QTest::newRow("here, without a key store") << false << false;
-    QTest::newRow("elsewhere") << true << true;
-    QTest::newRow("elsewhere, without a key store") << false << true;
-}
-
-void TestAccountSession::followsACopyThatWasSignedOut()
-{
-    QFETCH(bool, hasKeyStore);
-    QFETCH(bool, byAnotherDevice);
-    ProgramCopy::Device device;
-    device.secrets.isMissing = !hasKeyStore;
-    ProgramCopy first(device);
-    first.makeVault(u"master password"_s);
-    const QString user = signInAnew(first.account, u"copies@example.com"_s);
-    ProgramCopy second(device);
-    if (!hasKeyStore)
-        QVERIFY(awaited(second.store.vault.unlockWithMasterPassword(u"master password"_s)));
-    QTRY_VERIFY(second.account.isSignedIn());
-
-    if (byAnotherDevice) {
-        backend.query(
-            u"UPDATE active_devices SET is_login = false WHERE user_id = '%1'"_s.arg(user));
-        awaited(first.account.checkDeviceSessionValid());
-    } else {
-        awaited(first.account.signOut());
-    }
-    QCOMPARE(first.store.status.isOpen(), !byAnotherDevice);
-    awaited(second.account.checkDeviceSessionValid());
-    QTRY_VERIFY(!second.account.isSignedIn());
-    QTRY_COMPARE(second.store.status.isOpen(), !byAnotherDevice);
-    QCOMPARE(second.ui.snackBar.text(),
-             byAnotherDevice ? "This session has been signed out from another device." : "");
 }
 
 void TestAccountSession::isClosedWhenAnotherDeviceEndsIt_data()
@@ -403,27 +259,24 @@ static int countNew(StoreHolders &store)
     return row.next() ? int(row.integer(0)) : -1;
 }
 
-void TestAccountSession::belongsToWhoSignedInLastInAnyCopy()
+void TestAccountSession::belongsToWhoSignedInLast()
 {
-    ProgramCopy::Device device;
-    ProgramCopy first(device);
-    ProgramCopy second(device);
-    first.store.connections.addConnection({{u"name"_s, u"Shop"_s}, {u"type"_s, u"sqlite"_s}});
-    const QString one = signInAnew(first.account, u"one@example.com"_s);
-    first.store.store.database().run(
-        "UPDATE connections_table SET sync_dirty = 0, sync_last_cloud_updated_at = 'x'");
+    AccountDevice device;
+    const QString one = signInAnew(device.account, u"one@example.com"_s);
+    QTRY_VERIFY(device.secrets.entries.contains("auth_session"));
+    device.secrets.isLocked = true; // and keeps what it has
+    signInAnew(device.account, u"other@example.com"_s);
+    QTest::qWait(50);
+    device.secrets.isLocked = false;
 
-    const QString other
-        = TestBackend::instance().addAccount(u"other@example.com"_s, testAccountPassword());
-    QVERIFY(second.account.hasDataOfAnother(other));
-    awaited(second.account.takeOver(newSession(second.account, u"other@example.com"_s)));
-    QCOMPARE(countNew(second.store), 1);
-    QCOMPARE(awaited(first.account.checkDeviceSessionValid()), Controller::DeviceState::Ended);
+    Controller next(device.store, device.ui, nullptr);
+    next.setBackend(testBackendSettings());
+    next.start();
+    QTRY_VERIFY(!device.secrets.entries.contains("auth_session"));
+    QVERIFY(!next.isSignedIn());
     QTRY_COMPARE(backend.countSessions(u"one@example.com"_s), 0);
     QCOMPARE(backend.query(u"SELECT is_login FROM active_devices WHERE user_id = '%1'"_s.arg(one)),
              "f\n");
-    QCOMPARE(awaited(second.account.checkDeviceSessionValid()), Controller::DeviceState::Live);
-    QTRY_VERIFY(device.secrets.entries["auth_session"].contains("other@example.com"));
 }
 
 void TestAccountSession::leavesWhatIsSavedWhenTheUserSignsOut()
