@@ -27,7 +27,6 @@ CloudSync::CloudSync(StoreHolders &store, UiHolders &ui, AuthSessionController &
 {
     store.cloud.vault = &m_vault;
     store.cloud.sync = this;
-    store.writer.olderName = [&ui] { return ui.translator.translate(u"sync_older_version"_s); };
     m_delay.setSingleShot(true);
     m_delay.setInterval(delay);
     connect(&m_delay, &QTimer::timeout, this, &CloudSync::startSync);
@@ -44,7 +43,6 @@ CloudSync::~CloudSync()
 {
     m_store.cloud.vault = &m_store.noCloudVault;
     m_store.cloud.sync = &m_store.noSync;
-    m_store.writer.olderName = {};
 }
 
 template <typename Change> void CloudSync::changeStatus(Change change)
@@ -242,7 +240,6 @@ QCoro::Task<SyncReport> CloudSync::runPass()
 {
     SyncReport report;
     report.end = SyncReport::Stopped;
-    m_store.preferences.refresh(); // another copy of the program may have switched the sync off
     if (!mayRun())
         co_return report;
     const CancelToken token;

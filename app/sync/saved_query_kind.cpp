@@ -190,7 +190,6 @@ void SavedQueryKind::erase(SqliteDatabase &database, const QString &id) const
 
 void SavedQueryKind::forgetDeleted(PreferencesStore &preferences, const QStringList &ids) const
 {
-    preferences.refresh();
     const QStringList known = preferences.value(deletedKey).toStringList();
     QStringList deleted = known;
     deleted.removeIf([&ids](const QString &id) { return ids.contains(id); });

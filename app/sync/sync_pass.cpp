@@ -2,7 +2,6 @@
 
 #include "account/backend_client.h"
 #include "flow/on_worker.h"
-#include "store/file/file_lock.h"
 #include "store/vault/earlier_passwords.h"
 #include "sync/cloud_time.h"
 #include "sync/legacy_ids.h"
@@ -102,8 +101,6 @@ QCoro::Task<SyncReport> SyncPass::run()
         m_report.end = error.kind == BackendError::Unreachable ? SyncReport::Unreachable
             : error.kind == BackendError::SignedOut            ? SyncReport::SignedOut
                                                                : SyncReport::Failed;
-    } catch (const StoreErasedException &) {
-        m_report.end = SyncReport::Stopped;
     } catch (const StoreError &error) {
         m_report.errorText = error.text();
         m_report.end = SyncReport::Failed;
@@ -113,19 +110,8 @@ QCoro::Task<SyncReport> SyncPass::run()
     co_return report;
 }
 
-static QCoro::Task<bool> lockFor(std::shared_ptr<QLockFile> lock)
-{
-    co_await waitForLock(lock);
-    co_return true;
-}
-
 QCoro::Task<void> SyncPass::synchronise()
 {
-    // Two copies of the program on one file would take each other's uploads for those of another
-    // device.
-    const auto lock = std::make_shared<QLockFile>(m_store.store.filePath() + u".sync.lock"_s);
-    co_await m_work.wait(lockFor(lock));
-    m_store.preferences.refresh();
     m_keys.deviceKey = m_store.encryption.deviceKey();
     m_keys.earlierPasswords = earlierPasswords(m_store.preferences, m_store.encryption);
     m_readsAll = hadEarlierPassword(m_store.preferences) || m_settings.replacesClosed;
@@ -469,7 +455,6 @@ static Applied applyOne(SqliteDatabase &database, const SyncKind &kind, const Se
 
 QCoro::Task<void> SyncPass::apply(const SyncKind &kind, QList<SettledEntry> entries)
 {
-    m_store.preferences.refresh();
     const auto applyAll = [&kind, entries, deviceKey = m_keys.deviceKey,
                            deleted = DeletedQueries(m_store.preferences),
                            edited = m_store.writer.edited](SqliteDatabase &database) {

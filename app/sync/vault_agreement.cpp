@@ -64,16 +64,16 @@ QCoro::Task<void> VaultAgreement::compare()
             isOpen = co_await opensEntries();
         if (!isOpen)
             throw PassEnded{SyncReport::OtherPassword};
-        co_await replace(copy, here.recoveryPayload);
+        co_await replace(copy, here, here.recoveryPayload);
     } else if (!copy.opensWith(m_keys.password) && !isReplaceable) {
         throw PassEnded{copy.isHalfEmptied() ? SyncReport::HalfEmptied : SyncReport::OtherPassword};
     } else if (isReplaceable
                && (!copy.opensWith(m_keys.password)
                    || copy.recoveryPayload != here.recoveryPayload)) {
-        co_await replace(copy, here.recoveryPayload);
+        co_await replace(copy, here, here.recoveryPayload);
     } else if (m_vaultId != m_foundId) {
         const QString unchanged; // the code of another device holds
-        co_await replace(copy, unchanged);
+        co_await replace(copy, here, unchanged);
     } else {
         co_await noteCopy(here, copy.time);
     }
@@ -90,15 +90,8 @@ QCoro::Task<bool> VaultAgreement::opensEntries()
     co_return false;
 }
 
-QCoro::Task<void> VaultAgreement::replace(VaultCopy copy, QString recoveryPayload)
+QCoro::Task<void> VaultAgreement::replace(VaultCopy copy, VaultHere here, QString recoveryPayload)
 {
-    const VaultHere here = readHere();
-    // Another copy of the program may have changed the password here: the account must not get the
-    // earlier one beside the code of the present one.
-    const bool isOwn
-        = co_await m_work.wait(m_work.store.vaultService.isMasterPassword(m_keys.password));
-    if (!isOwn)
-        throw PassEnded{SyncReport::OtherPassword};
     const QString payload = sealAccountPayload(m_keys.deviceKey, m_keys.password, m_vaultId);
     const std::optional<QString> time
         = co_await m_work.wait(m_vault.replace(copy, payload, recoveryPayload));

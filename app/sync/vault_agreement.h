@@ -33,7 +33,7 @@ private:
     VaultHere readHere();
     QCoro::Task<void> noteCopy(VaultHere here, QString time);
     QCoro::Task<bool> opensEntries();
-    QCoro::Task<void> replace(VaultCopy copy, QString recoveryPayload);
+    QCoro::Task<void> replace(VaultCopy copy, VaultHere here, QString recoveryPayload);
 
     PassWork &m_work;
     AccountVault &m_vault;

@@ -9,7 +9,6 @@
 #include "sync/decide.h"
 #include "sync/saved_query_kind.h"
 #include "testing/fixtures/logged_lines.h"
-#include "testing/fixtures/shared_preferences.h"
 
 #include <QJsonDocument>
 #include <QProcess>
@@ -60,10 +59,8 @@ private Q_SLOTS:
     void tellsWhereANewPasswordHolds();
     void tellsWhyASyncFailed();
     void sealsAnewWhatTheAccountHadBefore();
-    void leavesTheAccountToTheOtherCopyOfTheProgram();
-    void keepsWhatTheOtherCopyHasNoted();
+    void keepsWhatWasNotedMeanwhile();
     void notesNothingForTheNextAccount();
-    void takesNothingIntoErasedData();
     void replacesWhatNobodyOpens_data();
     void replacesWhatNobodyOpens();
     void replacesWhatWasAgreedToBeforeARestart();
@@ -816,43 +813,20 @@ void TestSync::sealsAnewWhatTheAccountHadBefore()
     QVERIFY(!a.preferences.values.contains(u"sync_earlier_passwords"_s));
 }
 
-void TestSync::leavesTheAccountToTheOtherCopyOfTheProgram()
+void TestSync::keepsWhatWasNotedMeanwhile()
 {
-    DeviceData data;
-    SyncDevice first(data);
-    first.signIn(email);
-    first.saveConnection(u"Shop"_s, u"1"_s);
-    awaited(first.sync.syncNow());
-    first.keep();
-    SyncDevice second(data); // the same folder
-    first.setPassword(u"second password"_s);
-    awaited(second.sync.syncNow());
-    QVERIFY(second.sync.status().hasOtherPassword);
-    awaited(first.sync.syncNow());
-    QCOMPARE(first.sync.status().phase, SyncStatus::Success);
-    QCOMPARE(awaited(first.store.cloud.vault->recoverMasterPassword(u"ABCD"_s)),
-             u"second password"_s);
-}
-
-void TestSync::keepsWhatTheOtherCopyHasNoted()
-{
-    QHash<QString, QVariant> file;
-    SharedPreferences here(file);
-    SharedPreferences other(file);
+    StandInPreferences preferences;
     EncryptionService encryption;
     encryption.setKeyMaterial(generateDeviceKeyMaterial());
     const QString deleted = u"sync_deleted_saved_query_ids"_s;
-    here.store(deleted, QStringList{"sent"});
-    other.store(deleted, QStringList{"sent", "deleted meanwhile"});
-    SavedQueryKind().forgetDeleted(here, {"sent"});
-    QCOMPARE(file[deleted].toStringList(), QStringList("deleted meanwhile"));
+    preferences.store(deleted, QStringList{"sent", "deleted meanwhile"});
+    SavedQueryKind().forgetDeleted(preferences, {"sent"});
+    QCOMPARE(preferences.value(deleted).toStringList(), QStringList("deleted meanwhile"));
 
-    rememberEarlierPassword(other, encryption, u"first"_s);
-    rememberEarlierPassword(here, encryption, u"second"_s);
-    forgetEarlierPasswords(other, encryption, {u"first"_s});
-    QCOMPARE(earlierPasswords(here, encryption), QStringList({"first", "second"}));
-    here.refresh();
-    QCOMPARE(earlierPasswords(here, encryption), QStringList("second"));
+    rememberEarlierPassword(preferences, encryption, u"first"_s);
+    rememberEarlierPassword(preferences, encryption, u"second"_s);
+    forgetEarlierPasswords(preferences, encryption, {u"first"_s});
+    QCOMPARE(earlierPasswords(preferences, encryption), QStringList("second"));
 }
 
 void TestSync::notesNothingForTheNextAccount()
@@ -869,8 +843,8 @@ void TestSync::notesNothingForTheNextAccount()
     QTRY_COMPARE(backend.requests(path).size(), before + 1);
     backend.release();
     QTRY_COMPARE(backend.requests(path).size(), before + 2);
-    // Another copy of the program signs somebody else in. The next pass would remove here what that
-    // account does not have.
+    // Somebody else signs in, whose session counts a moment later. The next pass would remove here
+    // what that account does not have.
     countAsNeverSynced(device.store.store, device.preferences);
     backend.release();
     QTRY_VERIFY(!device.sync.status().isSyncing());
@@ -879,23 +853,6 @@ void TestSync::notesNothingForTheNextAccount()
     QVERIFY(row.next());
     QCOMPARE(row.integer(0), 1);
     QVERIFY(row.isNull(1));
-}
-
-void TestSync::takesNothingIntoErasedData()
-{
-    DeviceData data;
-    SyncDevice first(data);
-    first.signIn(email);
-    first.saveConnection(u"Shop"_s, u"1"_s);
-    awaited(first.sync.syncNow());
-    first.keep();
-    SyncDevice second(data); // the same folder
-    QCOMPARE(second.store.connections.list().size(), 1);
-    first.store.vaultService.deleteVaultAndDeviceKey();
-    // It would seal all of it again with a key that is gone.
-    awaited(second.sync.syncNow());
-    QTRY_COMPARE(second.store.connections.list().size(), 0);
-    QCOMPARE(first.content().size(), 0);
 }
 
 void TestSync::replacesWhatNobodyOpens_data()

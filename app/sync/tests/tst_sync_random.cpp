@@ -29,9 +29,10 @@ static Q_LOGGING_CATEGORY(walkLog, "korvel.walk", QtInfoMsg)
 class RandomWalk
 {
 public:
-    RandomWalk(int seed, int deviceCount, bool sharesFolder)
+    RandomWalk(int seed, int deviceCount, bool hasAccountSteps)
         : m_random(seed)
         , m_email(u"random%1@example.com"_s.arg(seed))
+        , m_hasAccountSteps(hasAccountSteps)
     {
         TestBackend::instance().addAccount(m_email, testAccountPassword());
         for (int place = 0; place < deviceCount; ++place) {
@@ -39,12 +40,6 @@ public:
             m_devices.push_back(std::make_unique<SyncDevice>(*m_data.back()));
             m_devices.back()->signIn(m_email);
         }
-        m_hasAccountSteps = !sharesFolder;
-        if (!sharesFolder)
-            return;
-        // One device as two programs.
-        m_devices.front()->keep();
-        m_second = std::make_unique<SyncDevice>(*m_data.front());
     }
 
     void run(int steps)
@@ -55,7 +50,6 @@ public:
 
     void settle()
     {
-        m_second.reset();
         TestBackend::instance().stopFailing();
         TestBackend::instance().release();
         // The last round finds nothing to do.
@@ -137,36 +131,17 @@ private:
         return details.isEmpty() ? content["query"].toString() : details["password"].toString();
     }
 
-    SyncDevice &device()
-    {
-        if (m_second && below(4) == 0)
-            return *m_second;
-        return *m_devices[below(int(m_devices.size()))];
-    }
+    SyncDevice &device() { return *m_devices[below(int(m_devices.size()))]; }
 
-    // Another copy of the program finds the same settings.
     void takeStep()
     {
         SyncDevice &here = device();
-        SyncDevice &first = *m_devices.front();
-        if (&here == m_second.get()) {
-            here.preferences.values = first.preferences.values;
-            here.sync.setPassword(here.data.password);
-        }
-        takeStep(here);
-        if (&here == m_second.get())
-            m_devices.front()->preferences.values = here.preferences.values;
-    }
-
-    void takeStep(SyncDevice &here)
-    {
         if (m_hasAccountSteps && below(7) == 0) {
             takeAccountStep(here, below(7));
             return;
         }
         const int kind = below(100);
-        qCDebug(walkLog, "device %d%s, step %d", int(&here.data == m_data[0].get()),
-                &here == m_second.get() ? " as second program" : "", kind);
+        qCDebug(walkLog, "device %d, step %d", int(&here.data == m_data[0].get()), kind);
         if (kind < 14) {
             const QString save = m_saves.next();
             m_saves.all.insert(save);
@@ -176,7 +151,7 @@ private:
         } else if (kind < 66) {
             // What a pass writes just now is not what the user sees.
             here.store.store.transaction([&] { arrange(here, kind); });
-        } else if (kind < 69 && &here != m_second.get()) {
+        } else if (kind < 69) {
             // Only who has the account's password may change it for all.
             if (!here.sync.status().hasOtherPassword)
                 here.setPassword(nextPassword());
@@ -460,12 +435,11 @@ private:
 
     QRandomGenerator m_random;
     const QString m_email;
+    const bool m_hasAccountSteps;
     std::vector<std::unique_ptr<DeviceData>> m_data;
     std::vector<std::unique_ptr<SyncDevice>> m_devices;
-    std::unique_ptr<SyncDevice> m_second;
     Saves m_saves;
     QStringList m_passwords{DeviceData().password};
-    bool m_hasAccountSteps = false;
     bool m_hasNewVault = false; // the account cannot tell what was deleted before
     bool m_hasEndedSending = false; // nobody knows whether the service has read it
     // Who meets whom then depends on the machine, so that only a search for faults takes these
@@ -496,7 +470,7 @@ private Q_SLOTS:
     void losesNothing()
     {
         QFETCH(int, seed);
-        RandomWalk walk(seed, 2 + seed % 2, seed % 3 == 0);
+        RandomWalk walk(seed, 2 + seed % 2, seed % 3 != 0);
         walk.run(m_isSearch ? 40 : 20);
         if (!QTest::currentTestFailed())
             walk.settle();
