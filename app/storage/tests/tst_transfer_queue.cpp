@@ -1,3 +1,4 @@
+#include "platform/whole_file.h"
 #include "storage/transfers/transfer_lines.h"
 #include "storage/transfers/transfer_texts.h"
 #include "testing/fixtures/awaited.h"
@@ -356,6 +357,29 @@ private Q_SLOTS:
         file.close();
         QCOMPARE(listAfterStart(""), "");
         QVERIFY(QFile::exists(file.fileName() + ".damaged"));
+    }
+
+    void writesNothingOverAListThatIsStillToBeRead()
+    {
+        QTemporaryDir folder;
+        StandInPreferences preferences;
+        QueueFixture fixture;
+        QCOMPARE(writePrivateFile(folder.filePath("transfer_queue.json"),
+                                  storedItems(fixture.downloads(3))),
+                 "");
+        std::counting_semaphore<> end{0};
+        QThreadPool &threads = *QThreadPool::globalInstance();
+        const int busy = threads.maxThreadCount();
+        for (int i = 0; i < busy; ++i)
+            threads.start([&end] { end.acquire(); });
+        ClosingSteps steps(nullptr);
+        TransferQueue queue(fixture.storage.connector, folder.path(), preferences, steps);
+        fixture.gate.release();
+        queue.enqueue(fixture.download("4"));
+        QTest::qWait(1500); // the first write is due after a second
+        end.release(busy);
+        QTRY_COMPARE(queue.count(), 4);
+        QTRY_VERIFY(!queue.hasPending());
     }
 
     void endsWithTheProgram()
