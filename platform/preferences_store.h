@@ -17,7 +17,6 @@ public:
     virtual QStringList names() const = 0;
     // Holds at once for value(); save() makes it last. An invalid value removes the key.
     virtual void setValue(const QString &name, const QVariant &value) = 0;
-    virtual void refresh() { } // nothing comes from elsewhere
     // Writes what was set since the last save that worked. Answers what failed, or an empty text.
     virtual QString save() = 0;
 

@@ -41,7 +41,6 @@ public:
     void announce(ProfileLists touched);
 
     EditedEntries edited;
-    std::function<QString()> olderName; // nobody asks for it
     // Whether the list may lack something. If so, all of it has been written when this comes back.
     bool isOutdated(ProfileList list);
 

@@ -1,7 +1,6 @@
 #include "store_fixture.h"
 
 #include "flow/flow.h"
-#include "store/file/file_lock.h"
 #include "store/store_holders.h"
 #include "testing/fixtures/memory_secret_store.h"
 #include "testing/fixtures/standins.h"
@@ -45,24 +44,6 @@ class TestDeviceKey : public QObject
     Q_OBJECT
 
 private Q_SLOTS:
-    // A copy that was killed while it took the lock had not written its name yet.
-    void takesALockThatNobodyHas()
-    {
-        const QTemporaryDir folder;
-        QFile file(folder.filePath("lock"));
-        QVERIFY(file.open(QFile::WriteOnly));
-        QVERIFY(file.setFileTime(QDateTime::currentDateTime().addSecs(-10),
-                                 QFile::FileModificationTime));
-        file.close();
-        QLockFile first(file.fileName());
-        QLockFile second(file.fileName());
-        for (QLockFile *lock : {&first, &second})
-            lock->setStaleLockTime(0);
-        QVERIFY(!first.tryLock(0));
-        QVERIFY(takeLock(first));
-        QVERIFY(!takeLock(second));
-    }
-
     void isMadeOnlyWhenNothingDependsOnAnother_data()
     {
         QTest::addColumn<Entries>("entries");

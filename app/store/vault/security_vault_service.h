@@ -112,13 +112,11 @@ public:
     // Takes the key and the remembered password from memory and key store. Only where canReopen().
     void forgetKey();
 
-    // Only the password opens the vault again.
-    bool isClosedOnPurpose() const;
-
     // Whether the next start has to wait for nobody but the user.
     bool needsPassword() const;
 
 private:
+    bool isClosedOnPurpose() const;
     DeviceKey keyForVault();
     std::optional<DeviceKey> readLegacyDeviceKey() const;
     QCoro::Task<void> moveLegacyKey(DeviceKey key);
