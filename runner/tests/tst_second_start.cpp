@@ -29,14 +29,22 @@ private Q_SLOTS:
         qputenv("XDG_DATA_HOME", QFile::encodeName(QFileInfo(m_data).path()));
     }
 
+    void bringsTheWindowBack_data()
+    {
+        QTest::addColumn<bool>("isMinimised");
+        QTest::newRow("minimised") << true;
+        QTest::newRow("covered") << false;
+    }
     void bringsTheWindowBack()
     {
+        QFETCH(bool, isMinimised);
         ProgramProcess program(KORVEL_PROGRAM);
         QVERIFY(program.start());
         QVERIFY(program.click("Settings"));
         QVERIFY(program.shows("Dark Mode"));
         const QString window = output("xdotool", {"getactivewindow"});
-        QProcess::execute("xdotool", {"windowminimize", window});
+        if (isMinimised)
+            QProcess::execute("xdotool", {"windowminimize", window});
         QWindow other; // where the user goes on to work
         other.showMaximized();
         QVERIFY(QTest::qWaitForWindowActive(&other));
