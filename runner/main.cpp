@@ -13,6 +13,7 @@
 
 #include <clocale>
 #include <csignal>
+#include <cstdlib>
 
 #ifdef Q_OS_LINUX
 #include <dlfcn.h>
