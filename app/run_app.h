@@ -4,6 +4,8 @@
 
 #include <QtGlobal>
 
+#include <functional>
+
 class QQuickView;
 
 #ifdef KORVEL_APP
@@ -13,7 +15,13 @@ class QQuickView;
 #endif
 
 // Fills the window with the program and shows it. The services live as long as the window's engine.
-KORVEL_APP_EXPORT void runApp(QQuickView &window, std::unique_ptr<PlatformServices> services);
+// `closing` is called once the window can no longer stay: it finishes what is unwritten and goes.
+KORVEL_APP_EXPORT void runApp(QQuickView &window, std::unique_ptr<PlatformServices> services,
+                              std::function<void()> closing);
+
+// Tells in the window, in place of the program, that another one has the saved data. Opens none of
+// them. Without a name of a computer it is this one.
+KORVEL_APP_EXPORT void showDataInUse(QQuickView &window, const QString &otherComputer);
 
 // Right behind the event loop, while the application object still lives: returns the exit code, or
 // ends the process with it when a file keeps a thread waiting.

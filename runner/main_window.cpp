@@ -9,5 +9,5 @@ void MainWindow::awake()
     setResizeMode(SizeRootObjectToView);
     auto services = std::make_unique<PlatformServices>();
     registerPlugins(*services, *this);
-    runApp(*this, std::move(services));
+    runApp(*this, std::move(services), [this] { Q_EMIT closing(); });
 }

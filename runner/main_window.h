@@ -9,4 +9,8 @@ class MainWindow : public QQuickView
 
 public:
     void awake();
+
+Q_SIGNALS:
+    // It can no longer stay: it finishes what is unwritten and goes.
+    void closing();
 };

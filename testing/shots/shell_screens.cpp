@@ -117,3 +117,17 @@ static const ShotSource checkFailed("update-row-failed",
                                     [](ShotStage &stage) { showUpdates(stage, "?"); });
 static const ShotSource checking("update-row-checking",
                                  [](ShotStage &stage) { showUpdates(stage, {}, true); });
+
+// In a window of its own size.
+static void showDataInUse(ShotStage &stage, const QString &otherComputer)
+{
+    stage.view.setResizeMode(QQuickView::SizeViewToRootObject);
+    stage.view.setInitialProperties({{u"otherComputer"_s, otherComputer}});
+    stage.view.setSource(moduleFile(u"Shell", u"DataInUse"));
+}
+
+static const ShotSource usedElsewhere("data-in-use-elsewhere", [](ShotStage &stage) {
+    showDataInUse(stage, u"office-workstation"_s);
+});
+static const ShotSource usedSilently("data-in-use-silent",
+                                     [](ShotStage &stage) { showDataInUse(stage, {}); });

@@ -1,0 +1,115 @@
+#include "platform/desktop/folder_owner.h"
+
+#include <QDir>
+#include <QElapsedTimer>
+#include <QLocalSocket>
+#include <QThread>
+
+#include <cerrno>
+
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/stat.h>
+
+using namespace Qt::StringLiterals;
+
+static constexpr int patience = 10000;
+static constexpr int patienceWithOtherComputer = 2000;
+
+static int openForGood(const QString &path, int flags)
+{
+    return open(QFile::encodeName(path).constData(), flags | O_CLOEXEC, S_IRUSR | S_IWUSR);
+}
+
+// The path of a socket has room for a hundred letters, so it leads through the open folder.
+static QString socketFolder(const QString &folder)
+{
+#ifdef Q_OS_LINUX
+    return u"/proc/self/fd/%1"_s.arg(openForGood(folder, O_RDONLY | O_DIRECTORY));
+#else
+    return folder;
+#endif
+}
+
+FolderOwner::FolderOwner(const QString &folder)
+    : m_folder(folder)
+{
+    QDir().mkpath(QFileInfo(folder).path());
+    mkdir(QFile::encodeName(folder).constData(), S_IRWXU);
+    // Threads that nobody joins may write until the process is gone, and that lets go of the lock.
+    m_lock = openForGood(folder + "/program.lock"_L1, O_RDWR | O_CREAT);
+    m_address = socketFolder(folder) + "/program.socket"_L1;
+    connect(&m_server, &QLocalServer::newConnection, this, &FolderOwner::answer);
+}
+
+FolderOwner::Start FolderOwner::start(const QByteArray &activation)
+{
+    QElapsedTimer clock;
+    clock.start();
+    while (!takeLock()) {
+        if (showOther(activation))
+            return OtherShown;
+        if (clock.hasExpired(otherComputer().isEmpty() ? patience : patienceWithOtherComputer))
+            return OtherSilent;
+        QThread::msleep(20);
+    }
+    listen();
+    return Owns;
+}
+
+// A folder that cannot be written has one user, and so has one whose file system knows no locks.
+bool FolderOwner::takeLock() const
+{
+    return flock(m_lock, LOCK_EX | LOCK_NB) == 0
+        || (errno != EWOULDBLOCK && errno != EACCES && errno != EINTR);
+}
+
+bool FolderOwner::showOther(const QByteArray &activation) const
+{
+    QLocalSocket owner;
+    owner.connectToServer(m_address);
+    if (!owner.waitForConnected(patience))
+        return false;
+    owner.write(activation + '\n');
+    return owner.waitForReadyRead(patience); // ends at once when the owner does
+}
+
+void FolderOwner::listen()
+{
+    // Only for the words of a message. A file of its own, since some shares let nobody read one
+    // that is locked.
+    QFile name(m_folder + "/program.host"_L1);
+    if (name.open(QIODevice::WriteOnly))
+        name.write(QSysInfo::machineHostName().toUtf8());
+    QLocalServer::removeServer(m_address); // of a program that was killed
+    m_server.setSocketOptions(QLocalServer::UserAccessOption);
+    m_server.listen(m_address);
+}
+
+QString FolderOwner::otherComputer() const
+{
+    QFile file(m_folder + "/program.host"_L1);
+    const QString name
+        = file.open(QIODevice::ReadOnly) ? QString::fromUtf8(file.read(256)) : QString();
+    return name == QSysInfo::machineHostName() ? QString() : name;
+}
+
+void FolderOwner::answer()
+{
+    while (QLocalSocket *caller = m_server.nextPendingConnection()) {
+        connect(caller, &QLocalSocket::disconnected, caller, &QObject::deleteLater);
+        connect(caller, &QLocalSocket::readyRead, this, [this, caller] {
+            if (!m_server.isListening())
+                return caller->abort();
+            if (!caller->canReadLine())
+                return;
+            Q_EMIT windowWanted(caller->readLine().trimmed());
+            caller->write("shown\n");
+        });
+    }
+}
+
+void FolderOwner::stopAnswering()
+{
+    m_server.close();
+}
