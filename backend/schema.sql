@@ -4,10 +4,15 @@
 DO $$ BEGIN
     IF to_regrole('anon') IS NULL THEN CREATE ROLE anon NOLOGIN; END IF;
     IF to_regrole('authenticated') IS NULL THEN CREATE ROLE authenticated NOLOGIN; END IF;
+    -- Whose second factor is still missing: no table grants it anything.
+    IF to_regrole('half_signed_in') IS NULL THEN CREATE ROLE half_signed_in NOLOGIN; END IF;
 END $$;
 
+CREATE FUNCTION caller_claims() RETURNS jsonb LANGUAGE sql STABLE
+RETURN nullif(current_setting('request.jwt.claims', true), '')::jsonb;
+
 CREATE FUNCTION caller_id() RETURNS uuid LANGUAGE sql STABLE
-RETURN (nullif(current_setting('request.jwt.claims', true), '')::jsonb ->> 'sub')::uuid;
+RETURN (caller_claims() ->> 'sub')::uuid;
 
 -- Strictly later at each write, whatever was sent.
 CREATE FUNCTION set_updated_at() RETURNS trigger LANGUAGE plpgsql AS $$ BEGIN
@@ -28,8 +33,17 @@ END $$;
 
 -- The devices on which a user is signed in. A device that was signed out keeps its row.
 CREATE TABLE active_devices (user_id uuid DEFAULT caller_id(), id text, device_name text,
-    last_active timestamptz, is_login boolean NOT NULL DEFAULT true, PRIMARY KEY (user_id, id));
+    last_active timestamptz, is_login boolean NOT NULL DEFAULT true, session_id text,
+    PRIMARY KEY (user_id, id));
 CALL rows_belong_to_users('active_devices');
+
+-- Only the device itself writes that it is signed in: that tells which session is to end with it.
+CREATE FUNCTION set_session_id() RETURNS trigger LANGUAGE plpgsql AS $$ BEGIN
+    NEW.session_id := caller_claims() ->> 'session_id';
+    RETURN NEW;
+END $$;
+CREATE TRIGGER set_session_id BEFORE INSERT OR UPDATE ON active_devices
+    FOR EACH ROW WHEN (NEW.is_login) EXECUTE FUNCTION set_session_id();
 
 CREATE TABLE support_tickets (id uuid PRIMARY KEY DEFAULT gen_random_uuid(),
     user_id uuid NOT NULL DEFAULT caller_id(), title text NOT NULL, description text, category text,

@@ -84,6 +84,15 @@ QCoro::Task<void> AuthRequests::logOut(Scope scope)
     co_await m_client.auth(request);
 }
 
+QCoro::Task<void> AuthRequests::signOutDevices(QString session)
+{
+    QString path = u"/logout?scope=others&lock=true"_s;
+    if (!session.isEmpty())
+        path += u"&session="_s + QString::fromLatin1(QUrl::toPercentEncoding(session));
+    const Request request{"POST", path, {}, ActFor::User, partingPatience};
+    co_await m_client.auth(request);
+}
+
 QCoro::Task<QJsonObject> AuthRequests::updateMetadata(QJsonObject data)
 {
     const Request request{"PUT", u"/user"_s, {{u"data"_s, data}}, ActFor::User};

@@ -32,6 +32,9 @@ public:
     QCoro::Task<AuthSession> renew(QString refreshToken, std::chrono::seconds patience);
     enum Scope { ThisSession, OtherSessions };
     QCoro::Task<void> logOut(Scope scope);
+    // Ends other sessions of the user, or one of them, so that their devices lock: also those that
+    // had ended before, and whenever they learn of it.
+    QCoro::Task<void> signOutDevices(QString session = {});
 
     // Both answer the description of the user.
     QCoro::Task<QJsonObject> updateMetadata(QJsonObject data);

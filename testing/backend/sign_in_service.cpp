@@ -103,16 +103,19 @@ QString SignInService::addFactor(const QString &userId)
 int SignInService::countSessions(const QString &email)
 {
     const User *user = userWithEmail(email);
-    return user
-        ? int(std::count_if(m_sessions.cbegin(), m_sessions.cend(),
-                            [user](const Session &session) { return session.userId == user->id; }))
-        : 0;
+    return int(
+        std::count_if(m_sessions.cbegin(), m_sessions.cend(), [user](const Session &session) {
+            return user && session.userId == user->id && session.state == Session::Live;
+        }));
 }
 
 void SignInService::endSessions(const QString &email)
 {
     const User *user = userWithEmail(email);
-    m_sessions.removeIf([user](const auto &place) { return user && place->userId == user->id; });
+    for (Session &session : m_sessions) {
+        if (user && session.userId == user->id)
+            session.state = Session::Ended;
+    }
 }
 
 void SignInService::sendCode(const User &user, const QString &address, const QString &type)
@@ -153,24 +156,48 @@ QJsonObject SignInService::describe(const User &user) const
             {u"factors"_s, factors}};
 }
 
+static bool hasVerifiedFactor(const auto &user)
+{
+    return std::ranges::any_of(user.factors, [](const auto &factor) {
+        return factor.isVerified && factor.type == u"totp";
+    });
+}
+
+bool SignInService::lacksFactor(const Session &session) const
+{
+    return session.level == u"aal1" && hasVerifiedFactor(m_users[session.userId]);
+}
+
+// Sessions from before the factor go on without it.
+bool SignInService::isHalfWay(const Session &session) const
+{
+    return session.hasFactorAhead && lacksFactor(session);
+}
+
 Reply SignInService::newSession(const QString &userId)
 {
     const QString id = newId();
-    m_sessions.insert(id, {userId, u"aal1"_s, {}});
+    m_sessions.insert(id, {userId, u"aal1"_s, hasVerifiedFactor(m_users[userId])});
     return sessionReply(id);
 }
 
-// New tokens; the refresh token before them is worth nothing any more.
+// New tokens beside those that the device has: whether they arrive shows only when one comes back.
 Reply SignInService::sessionReply(const QString &sessionId)
 {
     Session &session = m_sessions[sessionId];
     const User &user = m_users[session.userId];
-    session.refreshToken = QString::fromLatin1(randomBytes(18).toBase64());
+    const QString refreshToken = QString::fromLatin1(randomBytes(18).toBase64());
+    session.nextTokens.append(refreshToken);
+    m_refreshTokens.insert(refreshToken, sessionId);
     const QDateTime end = QDateTime::currentDateTimeUtc().addSecs(3600);
-    const QJsonObject claims{{u"sub"_s, user.id},       {u"role"_s, u"authenticated"_s},
-                             {u"aal"_s, session.level}, {u"exp"_s, end.toSecsSinceEpoch()},
-                             {u"email"_s, user.email},  {u"session_id"_s, sessionId},
-                             {u"jti"_s, newId()},       {u"user_metadata"_s, user.metadata}};
+    const QJsonObject claims{
+        {u"sub"_s, user.id},
+        {u"role"_s, isHalfWay(session) ? u"half_signed_in"_s : u"authenticated"_s},
+        {u"aal"_s, session.level},
+        {u"exp"_s, end.toSecsSinceEpoch()},
+        {u"email"_s, user.email},
+        {u"session_id"_s, sessionId},
+        {u"jti"_s, newId()}};
     const auto part = [](const QByteArray &bytes) {
         return bytes.toBase64(QByteArray::Base64UrlEncoding | QByteArray::OmitTrailingEquals);
     };
@@ -179,12 +206,24 @@ Reply SignInService::sessionReply(const QString &sessionId)
     token += '.'
         + part(QMessageAuthenticationCode::hash(token, m_secret, QCryptographicHash::Sha256));
     m_tokens.insert(token, {sessionId, claims, end});
-    m_secrets += {QString::fromLatin1(token), session.refreshToken, user.email};
+    m_secrets += {QString::fromLatin1(token), refreshToken, user.email};
     return jsonReply(200,
                      {{u"access_token"_s, QString::fromLatin1(token)},
-                      {u"refresh_token"_s, session.refreshToken},
+                      {u"refresh_token"_s, refreshToken},
                       {u"expires_in"_s, 3600},
                       {u"user"_s, describe(user)}});
+}
+
+static Reply needsFactor()
+{
+    return refusal(403, u"insufficient_aal"_s, u"The second factor is missing"_s);
+}
+
+Reply SignInService::refusalOf(const Session &session)
+{
+    return session.state == Session::SignedOut
+        ? refusal(401, u"device_signed_out"_s, u"The user has signed this device out"_s)
+        : refusal(401, u"session_not_found"_s, u"Auth session missing!"_s);
 }
 
 Reply SignInService::answer(const Request &request, const QString &path)
@@ -204,17 +243,24 @@ Reply SignInService::answer(const Request &request, const QString &path)
     // All others are for users.
     const auto token = claims(request);
     const QString sessionId = token ? token->value(u"session_id"_s).toString() : QString();
-    if (!m_sessions.contains(sessionId))
-        return refusal(401, u"session_not_found"_s, u"Auth session missing!"_s);
-    User &user = m_users[m_sessions[sessionId].userId];
+    const Session session = m_sessions.value(sessionId, {.state = Session::Ended});
+    if (session.state != Session::Live)
+        return refusalOf(session);
+    User &user = m_users[session.userId];
+    if (path.startsWith(u"/factors/"))
+        return changeFactor(user, sessionId, request, path.split(u'/').mid(2));
+    // Nor may it sign the user's devices out.
+    const bool isParting = what == "POST /logout" && request.argument(u"scope"_s) == u"local";
+    if (isHalfWay(session) && !isParting)
+        return needsFactor();
+    if (what == "POST /factors" && lacksFactor(session)) // its own one would open the way
+        return needsFactor();
     if (what == "PUT /user")
         return changeUser(user, body);
     if (what == "POST /logout")
-        return logOut(sessionId, request.argument(u"scope"_s));
+        return logOut(sessionId, request);
     if (what == "POST /factors")
         return addFactor(user, body);
-    if (path.startsWith(u"/factors/"))
-        return changeFactor(user, sessionId, request, path.split(u'/').mid(2));
     return refusal(404, u"not_found"_s, u"There is no such request"_s);
 }
 
@@ -254,13 +300,19 @@ Reply SignInService::verify(const QJsonObject &body)
 
 Reply SignInService::renew(const QJsonObject &body)
 {
-    const QString refreshToken = body.value(u"refresh_token"_s).toString();
-    for (auto session = m_sessions.cbegin(); session != m_sessions.cend(); ++session) {
-        if (session->refreshToken == refreshToken)
-            return sessionReply(session.key());
+    const QString token = body.value(u"refresh_token"_s).toString();
+    const QString sessionId = m_refreshTokens.value(token);
+    if (sessionId.isEmpty())
+        return refusal(400, u"refresh_token_not_found"_s,
+                       u"Invalid Refresh Token: Refresh Token Not Found"_s);
+    Session &session = m_sessions[sessionId];
+    if (session.nextTokens.contains(token)) {
+        session.renewedWith = token;
+        session.nextTokens.clear();
+    } else if (session.renewedWith != token && session.state == Session::Live) {
+        session.state = Session::Ended; // two hold it, and one of them has stolen it
     }
-    return refusal(400, u"refresh_token_not_found"_s,
-                   u"Invalid Refresh Token: Refresh Token Not Found"_s);
+    return session.state == Session::Live ? sessionReply(sessionId) : refusalOf(session);
 }
 
 Reply SignInService::passwordSignIn(const QJsonObject &body)
@@ -274,6 +326,9 @@ Reply SignInService::passwordSignIn(const QJsonObject &body)
 Reply SignInService::changeUser(User &user, const QJsonObject &body)
 {
     const QJsonObject data = body.value(u"data"_s).toObject();
+    if (data.value(u"full_name"_s).toString().size() > 100
+        || QJsonDocument(data).toJson(QJsonDocument::Compact).size() > 5000)
+        return refusal(422, u"validation_failed"_s, u"This is too long for a profile"_s);
     for (auto entry = data.begin(); entry != data.end(); ++entry)
         user.metadata.insert(entry.key(), entry.value());
     const QString email = body.value(u"email"_s).toString();
@@ -286,12 +341,20 @@ Reply SignInService::changeUser(User &user, const QJsonObject &body)
     return jsonReply(200, describe(user));
 }
 
-Reply SignInService::logOut(const QString &sessionId, const QString &scope)
+Reply SignInService::logOut(const QString &sessionId, const Request &request)
 {
     const QString userId = m_sessions[sessionId].userId;
-    m_sessions.removeIf([&](const auto &place) {
-        return place->userId == userId && (place.key() == sessionId) == (scope != u"others");
-    });
+    const bool isOthers = request.argument(u"scope"_s) == u"others";
+    const QString only = request.argument(u"session"_s);
+    for (auto session = m_sessions.begin(); session != m_sessions.end(); ++session) {
+        if (session->userId != userId || (session.key() == sessionId) == isOthers
+            || (!only.isEmpty() && session.key() != only))
+            continue;
+        if (request.argument(u"lock"_s) == u"true")
+            session->state = Session::SignedOut;
+        else if (session->state == Session::Live)
+            session->state = Session::Ended;
+    }
     return {204, {}};
 }
 
@@ -323,9 +386,9 @@ Reply SignInService::changeFactor(User &user, const QString &sessionId, const Re
     if (factor == user.factors.end())
         return refusal(404, u"mfa_factor_not_found"_s, u"Factor not found"_s);
     Session &session = m_sessions[sessionId];
+    if (lacksFactor(session) && (!factor->isVerified || request.method == "DELETE"))
+        return needsFactor();
     if (request.method == "DELETE") {
-        if (factor->isVerified && session.level != u"aal2")
-            return refusal(403, u"insufficient_aal"_s, u"AAL2 required to unenroll factor"_s);
         const QString id = factor->id;
         user.factors.erase(factor);
         return jsonReply(200, {{u"id"_s, id}});

@@ -47,11 +47,15 @@ private:
         QJsonObject metadata;
         QList<Factor> factors;
     };
+    // Outlives its end, so that a device that comes back later learns why.
     struct Session
     {
         QString userId;
         QString level;
-        QString refreshToken;
+        bool hasFactorAhead = false; // the user had a second factor when it began
+        enum { Live, Ended, SignedOut } state = Live;
+        QString renewedWith; // the refresh token that was taken last
+        QStringList nextTokens; // given for it since; one may never have arrived
     };
     struct Token
     {
@@ -70,6 +74,9 @@ private:
     User &addUser(const QString &email);
     void sendCode(const User &user, const QString &address, const QString &type);
     QJsonObject describe(const User &user) const;
+    bool lacksFactor(const Session &session) const;
+    bool isHalfWay(const Session &session) const;
+    static Reply refusalOf(const Session &session);
     Reply newSession(const QString &userId);
     Reply sessionReply(const QString &sessionId);
 
@@ -79,7 +86,7 @@ private:
     Reply renew(const QJsonObject &body);
     Reply passwordSignIn(const QJsonObject &body);
     Reply changeUser(User &user, const QJsonObject &body);
-    Reply logOut(const QString &sessionId, const QString &scope);
+    Reply logOut(const QString &sessionId, const Request &request);
     Reply addFactor(User &user, const QJsonObject &body);
     Reply changeFactor(User &user, const QString &sessionId, const Request &request,
                        const QStringList &path);
@@ -88,6 +95,7 @@ private:
     const QByteArray m_secret;
     QHash<QString, User> m_users;
     QHash<QString, Session> m_sessions;
+    QHash<QString, QString> m_refreshTokens; // all that were ever given, and their sessions
     QHash<QByteArray, Token> m_tokens;
     QHash<QString, Code> m_codes; // by type and address
     QHash<QString, QString> m_challenges;

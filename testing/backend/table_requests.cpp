@@ -188,7 +188,7 @@ Reply TableRequests::perform(const Request &request, const QString &table,
         if (found.value(row, 1) == "t")
             names.keys.append(name);
     }
-    run(claims.isEmpty() ? "SET LOCAL ROLE anon" : "SET LOCAL ROLE authenticated");
+    run("SET LOCAL ROLE " + quoted(claims.value(u"role"_s).toString(u"anon"_s)));
     run("SELECT set_config('request.jwt.claims', $1, true)",
         {claims.isEmpty() ? "" : QJsonDocument(claims).toJson(QJsonDocument::Compact)});
     return request.method == "GET" ? read(request, names) : write(request, names);

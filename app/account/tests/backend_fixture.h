@@ -20,7 +20,8 @@ public:
     {
         if (token.isEmpty())
             co_return co_await tokenAfter({});
-        co_return token;
+        const QString current = token; // co_return would move a member away
+        co_return current;
     }
     QCoro::Task<QString> tokenAfter(QString) override
     {
@@ -29,8 +30,9 @@ public:
         request.body = {{QStringLiteral("email"), email},
                         {QStringLiteral("password"), testAccountPassword()}};
         const QJsonObject session = co_await m_client.auth(request);
-        token = session.value(QStringLiteral("access_token")).toString();
-        co_return token;
+        const QString next = session.value(QStringLiteral("access_token")).toString();
+        token = next;
+        co_return next;
     }
 
     const QString email;

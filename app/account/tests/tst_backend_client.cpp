@@ -1,3 +1,4 @@
+#include "authenticator.h"
 #include "backend_fixture.h"
 
 #include "platform/app_environment.h"
@@ -19,6 +20,7 @@ private Q_SLOTS:
     void cleanupTestCase() { QCOMPARE(logs.leakedSecret(), QString()); }
 
     void keepsUsersApart();
+    void givesNothingForTheMailedCodeAlone();
     void leavesTicketsAsTheyWereAsked();
     void needsAUserForUsersRows();
     void mergesAndTellsWhatItChanged();
@@ -90,6 +92,54 @@ void TestBackendClient::keepsUsersApart()
     QCOMPARE(
         backend.query(u"SELECT device_name FROM active_devices WHERE id = 'shared' ORDER BY 1"_s),
         "Ann's\nBob's\n");
+}
+
+void TestBackendClient::givesNothingForTheMailedCodeAlone()
+{
+    PasswordTokens tokens(u"careful@example.com"_s, ui.translator);
+    BackendClient client(testBackendSettings(), ui.translator, &tokens);
+    const QString elsewhere = awaited(tokens.accessToken()); // a device from before the factor
+    const QString key = backend.addFactor(tokens.userId);
+    awaited(tokens.tokenAfter({}));
+
+    const auto refused = u"refused 403"_s;
+    const QString tables
+        = backend.query(u"SELECT table_name, min(column_name) FROM information_schema.columns"
+                        " WHERE table_schema = 'public' GROUP BY 1"_s);
+    QVERIFY(tables.contains("vault_recovery_backups"));
+    for (const QString &line : tables.split(u'\n', Qt::SkipEmptyParts)) {
+        TableRows rows(line.section(u'\t', 0, 0));
+        rows.key = line.section(u'\t', 1);
+        const QJsonObject row{{rows.key, QJsonValue()}};
+        QCOMPARE(failureOf(client.select(ActFor::User, rows)), refused);
+        QCOMPARE(failureOf(client.insert(ActFor::User, rows, row)), refused);
+        QCOMPARE(failureOf(client.upsert(ActFor::User, rows, row)), refused);
+        QCOMPARE(failureOf(client.update(ActFor::User, rows, row)), refused);
+        QCOMPARE(failureOf(client.remove(ActFor::User, rows)), refused);
+    }
+
+    AuthRequests requests(client);
+    const QJsonObject name{{"full_name", "Thief"}};
+    const QJsonObject user
+        = awaited(requests.signInWithPassword(tokens.email, testAccountPassword())).description;
+    const QString factor = user["factors"][0]["id"].toString();
+    QCOMPARE(failureOf(requests.updateMetadata(name)), refused);
+    QCOMPARE(failureOf(requests.requestNewEmail(u"thief@example.com"_s)), refused);
+    QCOMPARE(failureOf(requests.enrollTotpFactor()), refused);
+    QCOMPARE(failureOf(requests.unenrollFactor(factor)), refused);
+    QCOMPARE(failureOf(requests.logOut(AuthRequests::OtherSessions)), refused);
+    QCOMPARE(failureOf(requests.signOutDevices()), refused);
+
+    const QString half = tokens.token;
+    tokens.token = awaited(requests.verifyMfaCode({factor}, authenticatorCode(key))).accessToken;
+    awaited(client.select(ActFor::User, deviceRows()));
+    awaited(requests.updateMetadata(name));
+    // There the user asks the support for help when the authenticator is lost.
+    tokens.token = elsewhere;
+    QCOMPARE(failureOf(requests.enrollTotpFactor()), refused);
+    awaited(client.insert(ActFor::User, TableRows(u"support_tickets"_s), {{"title", "Lost"}}));
+    tokens.token = half;
+    awaited(requests.logOut(AuthRequests::ThisSession));
 }
 
 void TestBackendClient::leavesTicketsAsTheyWereAsked()
