@@ -78,6 +78,7 @@ ConfirmDialog {
             width: parent.width
             focus: true
             label: Tr.text("display_name")
+            typingLimit: profile.longestName
             onEdited: profile.name = text
         }
         AppText {

@@ -95,6 +95,9 @@ void ProfileForm::save()
     const QString name = m_name.trimmed();
     if (name.isEmpty())
         setError(translate(u"name_empty"_s));
+    else if (name.size() > longestName) // from before there was a limit
+        setError(
+            account().ui().translator.translate(u"name_too_long"_s, {{u"count"_s, longestName}}));
     else
         run([this, name] { return send(name); });
 }

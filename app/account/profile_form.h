@@ -13,9 +13,13 @@ class ProfileForm : public AccountForm
     Q_PROPERTY(QString presetId READ presetId NOTIFY edited)
     Q_PROPERTY(QString photo READ photo NOTIFY edited)
     Q_PROPERTY(QVariantList presets READ presets CONSTANT)
+    Q_PROPERTY(int longestName MEMBER longestName CONSTANT)
 
 public:
     using AccountForm::AccountForm;
+
+    // The service takes no longer one: other services send it along with each request.
+    static constexpr int longestName = 100;
 
     QString presetId() const { return m_presetId; }
     QString photo() const { return m_photo; }

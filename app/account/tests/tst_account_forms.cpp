@@ -37,6 +37,7 @@ private Q_SLOTS:
     void sayWhatWentWrongAndTryAgain_data();
     void sayWhatWentWrongAndTryAgain();
     void proveNothingOnceTheLoginHasEnded();
+    void takeNoNameThatShutsItsUserOut();
     void takeOddDescriptionsOfAUser();
     void showDevicesWithOddTimes();
 
@@ -121,6 +122,38 @@ void TestAccountForms::proveNothingOnceTheLoginHasEnded()
     awaited(device.account.signOut());
     check.verifyOtp(u"123456"_s);
     QTRY_COMPARE(check.errorText(), "Auth session missing!");
+}
+
+void TestAccountForms::takeNoNameThatShutsItsUserOut()
+{
+    AccountDevice device;
+    signInAnew(device.account, email);
+    ProfileForm form;
+    form.setAccount(&device.account);
+    form.load();
+    const auto save = [&form](const QString &name) {
+        form.setProperty("name", name);
+        form.save();
+        QTRY_VERIFY(!form.isBusy());
+    };
+    save(QString(2500, u'x'));
+    QCOMPARE(form.errorText(), "A name has at most 100 characters.");
+    const QString longest(100, u'語');
+    save(longest);
+    QCOMPARE(form.errorText(), "");
+    QCOMPARE(device.account.userName(), longest);
+
+    // Neither does the largest picture, nor a name from before there was a limit.
+    AuthRequests &requests = device.account.requests();
+    const QJsonObject photo{{u"avatar_url"_s, QString(4100, u'x')}};
+    awaited(requests.updateMetadata(photo));
+    const qsizetype length = awaited(device.account.refreshUser()).avatarAddress.size();
+    QCOMPARE(length, 4100);
+    QVERIFY(device.account.session()->accessToken.size() < 1000);
+    QCOMPARE(awaited(device.account.checkDeviceSessionValid()),
+             AuthSessionController::DeviceState::Live);
+    const QJsonObject name{{u"full_name"_s, QString(101, u'x')}};
+    QVERIFY_THROWS_EXCEPTION(BackendError, awaited(requests.updateMetadata(name)));
 }
 
 void TestAccountForms::takeOddDescriptionsOfAUser()
