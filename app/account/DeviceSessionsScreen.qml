@@ -82,7 +82,7 @@ AppPage {
 
                         anchors.right: parent.right
                         anchors.verticalCenter: parent.verticalCenter
-                        visible: list.devices.length > 1
+                        visible: list.hasOthers
                         width: visible ? implicitWidth : 0
                         iconName: "logout"
                         text: "Sign Out Others"

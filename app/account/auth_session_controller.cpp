@@ -13,6 +13,8 @@
 using namespace Qt::StringLiterals;
 
 static const QString overKey = u"account_session_over"_s;
+// With this code the service refuses a device that the user has signed out from another one.
+static const QString signedOutCode = u"device_signed_out"_s;
 
 AuthSessionController::AuthSessionController(StoreHolders &store, UiHolders &ui,
                                              const DeviceInformation *device)
@@ -243,19 +245,23 @@ QCoro::Task<void> AuthSessionController::requestRenewal()
     const std::chrono::seconds patience
         = m_isLeaving ? AuthRequests::partingPatience : std::chrono::seconds();
     std::optional<AuthSession> renewed;
+    bool isLocking = false;
     try {
         renewed = co_await whileAlive(this, m_requests->renew(m_session->refreshToken, patience));
     } catch (const BackendError &error) {
         if (!isFinal(error))
             throw;
+        isLocking = error.code == signedOutCode;
     }
     if (!isStill(signIn))
         throw signedOut();
-    if (!renewed) {
+    if (isLocking) // a vault that is just opening may ask its user for a password first
+        startFlow("Locking this device failed", endAndLock());
+    else if (!renewed)
         endByService();
+    if (!renewed)
         throw signedOut();
-    }
-    // Saved before it is used: the old token is worth nothing any more.
+    // Saved before it is used: from then on the old token is worth nothing any more.
     co_await whileAlive(this, replaceSession(*renewed));
 }
 
@@ -267,6 +273,17 @@ void AuthSessionController::endByService()
     forgetSession();
     if (!m_isLeaving)
         m_ui.snackBar.show(m_ui.translator.translate(u"account_over"_s), SnackBar::Danger);
+}
+
+QCoro::Task<void> AuthSessionController::endAndLock()
+{
+    setSession({});
+    m_store.cloud.sync->setPassword({});
+    co_await whileAlive(this, m_store.vault.lock());
+    // Only now: a program that ends before the vault is closed has to learn of it again.
+    if (!m_session)
+        startFlow("Forgetting the session failed", m_storage.removeSession());
+    m_ui.snackBar.show(m_ui.translator.translate(u"sync_msg_remote_out"_s), SnackBar::Danger);
 }
 
 QCoro::Task<void> AuthSessionController::save(AuthSession session)
@@ -334,28 +351,26 @@ QCoro::Task<void> AuthSessionController::takeOver(AuthSession session)
 
 QCoro::Task<QString> AuthSessionController::endOtherSessions()
 {
-    return endOthers(DeviceSessions::Login::EndedForNewVault);
+    return endOthers(false);
 }
 
 QCoro::Task<QString> AuthSessionController::lockOtherDevices()
 {
-    return endOthers(DeviceSessions::Login::Ended);
+    return endOthers(true);
 }
 
-QCoro::Task<QString> AuthSessionController::endOthers(DeviceSessions::Login reason)
+QCoro::Task<QString> AuthSessionController::endOthers(bool isLocking)
 {
     QString error;
     if (!m_session)
         co_return error;
-    // The rows first, so that devices that run learn why. A device that is lost has to be out, too,
-    // where they cannot be written.
     try {
-        co_await whileAlive(this, m_devices.signOutOtherDevices(*m_client, userId(), reason));
-    } catch (const BackendError &failure) {
-        error = failure.text();
-    }
-    try {
-        co_await whileAlive(this, m_requests->logOut(AuthRequests::OtherSessions));
+        // The sessions first: a device that finds itself out of the list asks the service why.
+        if (isLocking)
+            co_await whileAlive(this, m_requests->signOutDevices());
+        else
+            co_await whileAlive(this, m_requests->logOut(AuthRequests::OtherSessions));
+        co_await whileAlive(this, m_devices.endOtherLogins(*m_client, userId()));
     } catch (const BackendError &failure) {
         error = failure.text();
     }
@@ -382,26 +397,22 @@ QCoro::Task<AuthSessionController::DeviceState> AuthSessionController::checkDevi
     if (m_isLeaving)
         co_return DeviceState::Unknown;
     const int signIn = m_signIn;
-    auto login = DeviceSessions::Login::Live;
     try {
-        login = co_await whileAlive(this, m_devices.login(*m_client, userId()));
+        const bool isLive = co_await whileAlive(this, m_devices.isLoginLive(*m_client, userId()));
+        if (isLive || !isStill(signIn) || m_isLeaving) {
+            Q_EMIT answered();
+            co_return DeviceState::Live;
+        }
+        // Only the service tells whether this is to lock, by the way in which it refuses.
+        co_await whileAlive(this, renew());
     } catch (const BackendError &) {
-        co_return DeviceState::Unknown;
+        co_return m_session ? DeviceState::Unknown : DeviceState::Ended;
     }
-    if (login == DeviceSessions::Login::Live || !isStill(signIn) || m_isLeaving) {
-        Q_EMIT answered();
+    if (!isStill(signIn))
         co_return DeviceState::Live;
-    }
+    // It has heard nothing of a new vault, so that the user has signed out this device alone.
     letGo(*m_session, {});
-    setSession({});
-    if (login == DeviceSessions::Login::Ended) {
-        m_store.cloud.sync->setPassword({});
-        co_await whileAlive(this, m_store.vault.lock());
-    }
-    // Only now: a program that ends before the vault is closed has to learn of it again.
-    if (!m_session)
-        startFlow("Forgetting the session failed", m_storage.removeSession());
-    m_ui.snackBar.show(m_ui.translator.translate(u"sync_msg_remote_out"_s), SnackBar::Danger);
+    co_await whileAlive(this, endAndLock());
     co_return DeviceState::Ended;
 }
 

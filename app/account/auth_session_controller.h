@@ -77,7 +77,7 @@ public:
 
     QString userId() const override;
     QCoro::Task<QString> endOtherSessions() override;
-    // The same, and locks them.
+    // The same, and locks them, also those that were signed out before.
     QCoro::Task<QString> lockOtherDevices();
     QCoro::Task<QString> accessToken() override;
     QCoro::Task<QString> tokenAfter(QString refused) override;
@@ -93,9 +93,9 @@ public:
     QCoro::Task<void> replaceUser(QJsonObject description);
 
     enum class DeviceState { Live, Ended, Unknown };
-    // After Ended this device is signed out. When another device has done that, it is locked, and
-    // the user knows why. It stays open when the account has a new vault: only the earlier password
-    // would open it again, which the user may have forgotten.
+    // After Ended this device is signed out, and the user knows why. When the user has done that
+    // from another device, it is locked. It stays open when the account has a new vault: only the
+    // earlier password would open it again, which the user may have forgotten.
     QCoro::Task<DeviceState> checkDeviceSessionValid();
 
     // False when the service did not answer, so that it still lists this device.
@@ -130,8 +130,9 @@ private:
     bool isStill(int signIn) const { return m_session && m_signIn == signIn; }
     void setSession(const std::optional<AuthSession> &session);
     void forgetSession();
-    QCoro::Task<QString> endOthers(DeviceSessions::Login reason);
+    QCoro::Task<QString> endOthers(bool isLocking);
     void endByService();
+    QCoro::Task<void> endAndLock();
     void letGo(const AuthSession &session, const QString &deviceRow) const;
 
     StoreHolders &m_store;

@@ -45,6 +45,12 @@ QVariantList describeDevices(const QList<DeviceLogin> &devices)
     return described;
 }
 
+// Whoever has lost a computer has to know what this does for it, and what it cannot do.
+static const QString lockingText
+    = u"What is saved there stays there. It locks when the device is next online, and opens only "
+      "with the master password that is in use there. Without a master password it cannot be "
+      "locked: then only the login of that computer protects it."_s;
+
 void DeviceList::announce(const QString &text) const
 {
     account().ui().snackBar.show(text, SnackBar::Success);
@@ -65,6 +71,8 @@ QCoro::Task<void> DeviceList::load()
     AuthSessionController &user = account();
     const QList<DeviceLogin> devices = co_await whileAlive(
         this, user.devices().fetchActiveDevices(user.client(), user.userId()));
+    m_hasOthers
+        = co_await whileAlive(this, user.devices().hasOtherDevices(user.client(), user.userId()));
     m_devices = describeDevices(devices);
     m_isKnown = true;
     Q_EMIT devicesChanged();
@@ -77,14 +85,13 @@ void DeviceList::signOutDevice(const QString &id, const QString &name)
 
 QCoro::Task<void> DeviceList::end(QString id, QString name)
 {
-    const QString text = u"This will terminate the active login session on \"%1\". "
-                         "What is saved there stays there. It signs out when it is next online; "
-                         "for a lost device use \"Sign Out Others\"."_s.arg(name);
+    const QString text
+        = u"This will terminate the active login session on \"%1\".\n\n"_s.arg(name) + lockingText;
     const bool isWanted
         = co_await whileAlive(this, confirm(u"Sign Out of Device?"_s, text, u"Sign Out"_s));
     if (!isWanted)
         co_return;
-    co_await whileAlive(this, endDeviceLogin(account().client(), id));
+    co_await whileAlive(this, ::signOutDevice(account().client(), id));
     announce(u"Successfully signed out of \"%1\"."_s.arg(name));
     co_await whileAlive(this, load());
 }
@@ -97,7 +104,8 @@ void DeviceList::signOutOtherDevices()
 QCoro::Task<void> DeviceList::endOthers()
 {
     const QString text = u"This will terminate all other active login sessions. You will remain "
-                         "signed in on this current device. What is saved there stays there."_s;
+                         "signed in on this current device.\n\n"_s
+        + lockingText;
     const bool isWanted = co_await whileAlive(
         this, confirm(u"Sign Out of Other Devices?"_s, text, u"Sign Out Others"_s));
     if (!isWanted)

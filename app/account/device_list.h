@@ -16,12 +16,15 @@ class DeviceList : public AccountForm
     Q_PROPERTY(QVariantList devices READ devices NOTIFY devicesChanged)
     // Until the service has told, nobody knows which there are.
     Q_PROPERTY(bool isKnown READ isKnown NOTIFY devicesChanged)
+    Q_PROPERTY(bool hasOthers READ hasOthers NOTIFY devicesChanged)
 
 public:
     using AccountForm::AccountForm;
 
     QVariantList devices() const { return m_devices; }
     bool isKnown() const { return m_isKnown; }
+    // Signed in now or before.
+    bool hasOthers() const { return m_hasOthers; }
 
     Q_INVOKABLE void loadSessions();
     // They ask first. The last one ends with done().
@@ -42,4 +45,5 @@ private:
 
     QVariantList m_devices;
     bool m_isKnown = false;
+    bool m_hasOthers = false;
 };

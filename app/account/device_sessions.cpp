@@ -1,6 +1,7 @@
 #include "account/device_sessions.h"
 
 #include "account/account_log.h"
+#include "account/auth_requests.h"
 #include "platform/device_information.h"
 #include "platform/preferences_store.h"
 #include "store/file/sync_columns.h"
@@ -10,9 +11,6 @@
 using namespace Qt::StringLiterals;
 
 static const QString deviceIdKey = u"sync_device_id"_s;
-// The time in the row of a device whose login was ended for a new vault. A row has no other place
-// for the reason, and no device was active then.
-static const QString newVaultTime = u"1970-01-01T00:00:00Z"_s;
 
 static TableRows rows()
 {
@@ -24,8 +22,8 @@ static BackendError notInTheList()
     return {BackendError::Refused, u"The device is no longer in your list."_s};
 }
 
-QCoro::Task<void> endDeviceLogin(BackendClient &client, QString deviceRow,
-                                 std::chrono::seconds patience)
+QCoro::Task<QJsonObject> endDeviceLogin(BackendClient &client, QString deviceRow,
+                                        std::chrono::seconds patience)
 {
     TableRows device = rows();
     device.equal(u"id"_s, deviceRow).patience = patience;
@@ -33,6 +31,16 @@ QCoro::Task<void> endDeviceLogin(BackendClient &client, QString deviceRow,
     const QJsonArray changed = co_await client.update(ActFor::User, device, ended);
     if (changed.isEmpty())
         throw notInTheList();
+    co_return changed.first().toObject();
+}
+
+QCoro::Task<void> signOutDevice(BackendClient &client, QString deviceRow)
+{
+    const QJsonObject row = co_await endDeviceLogin(client, deviceRow);
+    AuthRequests requests(client);
+    const QString session = row["session_id"_L1].toString();
+    if (!session.isEmpty())
+        co_await requests.signOutDevices(session);
 }
 
 DeviceSessions::DeviceSessions(PreferencesStore &preferences, const DeviceInformation *device)
@@ -82,30 +90,23 @@ QCoro::Task<bool> DeviceSessions::registerDeviceSession(BackendClient &client, Q
     co_return true;
 }
 
-static bool isNewVaultTime(const QString &time)
-{
-    const QDateTime moment = QDateTime::fromString(time, Qt::ISODateWithMs);
-    return moment.isValid() && moment.toSecsSinceEpoch() == 0;
-}
-
-QCoro::Task<DeviceSessions::Login> DeviceSessions::login(BackendClient &client, QString userId)
+QCoro::Task<bool> DeviceSessions::isLoginLive(BackendClient &client, QString userId)
 {
     TableRows own = rows();
-    own.equal(u"id"_s, rowOf(userId)).columns = u"id,is_login,last_active"_s;
+    own.equal(u"id"_s, rowOf(userId)).columns = u"id,is_login"_s;
     const QJsonArray found = co_await client.select(ActFor::User, own);
     if (!found.isEmpty() && !found[0]["is_login"_L1].toBool(true))
-        co_return isNewVaultTime(found[0]["last_active"_L1].toString()) ? Login::EndedForNewVault
-                                                                        : Login::Ended;
+        co_return false;
     if (found.isEmpty()) {
         co_await write(client, userId);
     } else if (!m_isTimeNoted) {
-        // Nothing else: another device may be ending this login right now, and say why.
+        // Nothing else: another device may be ending this login right now.
         own.equal(u"is_login"_s, u"true"_s);
         const QJsonObject time{{u"last_active"_s, nowText()}};
         co_await client.update(ActFor::User, own, time);
         m_isTimeNoted = true;
     }
-    co_return Login::Live;
+    co_return true;
 }
 
 QCoro::Task<QList<DeviceLogin>> DeviceSessions::fetchActiveDevices(BackendClient &client,
@@ -126,26 +127,23 @@ QCoro::Task<QList<DeviceLogin>> DeviceSessions::fetchActiveDevices(BackendClient
     co_return devices;
 }
 
-QCoro::Task<void> DeviceSessions::signOutOtherDevices(BackendClient &client, QString userId,
-                                                      Login reason)
+QCoro::Task<bool> DeviceSessions::hasOtherDevices(BackendClient &client, QString userId)
+{
+    TableRows other = rows();
+    other.notEqual(u"id"_s, rowOf(userId)).limit = 1;
+    const QJsonArray found = co_await client.select(ActFor::User, other);
+    co_return !found.isEmpty();
+}
+
+QCoro::Task<void> DeviceSessions::endOtherLogins(BackendClient &client, QString userId)
 {
     TableRows others = rows();
     others.notEqual(u"id"_s, rowOf(userId));
-    if (reason == Login::EndedForNewVault) {
-        // Only these: a device that was signed out by hand before is to be locked, whenever it
-        // learns of that.
-        TableRows live = others;
-        live.equal(u"is_login"_s, u"true"_s);
-        const QJsonObject marked{{u"is_login"_s, false}, {u"last_active"_s, newVaultTime}};
-        co_await client.update(ActFor::User, live, marked);
-    }
     const QJsonObject ended{{u"is_login"_s, false}};
     const QJsonArray changed = co_await client.update(ActFor::User, others, ended);
     if (!changed.isEmpty())
         co_return;
-    const QList<DeviceLogin> left = co_await fetchActiveDevices(client, userId);
-    const bool areOthersLeft
-        = std::ranges::any_of(left, [](const DeviceLogin &device) { return !device.isCurrent; });
+    const bool areOthersLeft = co_await hasOtherDevices(client, userId);
     if (areOthersLeft)
         throw notInTheList();
 }

@@ -14,9 +14,12 @@ struct DeviceLogin
     bool isCurrent = false;
 };
 
-// Ends the login of one device. Throws BackendError, also when no row says that it did.
-QCoro::Task<void> endDeviceLogin(BackendClient &client, QString deviceRow,
-                                 std::chrono::seconds patience = {});
+// Takes a device out of the list, and answers its row. Throws BackendError, also when there is
+// none.
+QCoro::Task<QJsonObject> endDeviceLogin(BackendClient &client, QString deviceRow,
+                                        std::chrono::seconds patience = {});
+// The same for another device, whose session ends: it locks when it learns of that.
+QCoro::Task<void> signOutDevice(BackendClient &client, QString deviceRow);
 
 // The devices of a user, each a row that outlives its login. All that asks the service throws
 // BackendError.
@@ -34,14 +37,15 @@ public:
 
     // False when as many others are signed in as may be.
     QCoro::Task<bool> registerDeviceSession(BackendClient &client, QString userId);
-    // Whether another device has ended this login. The first question of a run notes the time.
-    enum class Login { Live, Ended, EndedForNewVault };
-    QCoro::Task<Login> login(BackendClient &client, QString userId);
+    // False when another device has ended this login. The first question of a run notes the time.
+    QCoro::Task<bool> isLoginLive(BackendClient &client, QString userId);
 
     // This device first, then the latest.
     QCoro::Task<QList<DeviceLogin>> fetchActiveDevices(BackendClient &client, QString userId);
-    // Their rows tell whether that is for a new vault.
-    QCoro::Task<void> signOutOtherDevices(BackendClient &client, QString userId, Login reason);
+    // Also one that is out of the list: what is saved there may still be open.
+    QCoro::Task<bool> hasOtherDevices(BackendClient &client, QString userId);
+    // Takes them out of the list.
+    QCoro::Task<void> endOtherLogins(BackendClient &client, QString userId);
 
 private:
     QCoro::Task<void> write(BackendClient &client, QString userId);

@@ -59,7 +59,7 @@ QCoro::Task<bool> endSession(BackendSettings settings, const Translator &transla
     HeldSession parting(settings, translator);
     parting.session = session;
     // One may fail and the other not.
-    const auto hasAnswer = [](QCoro::Task<void> request) -> QCoro::Task<bool> {
+    const auto hasAnswer = [](auto request) -> QCoro::Task<bool> {
         try {
             co_await std::move(request);
         } catch (const BackendError &error) {

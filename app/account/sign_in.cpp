@@ -205,6 +205,6 @@ void SignIn::endDevice(const QString &id)
 
 QCoro::Task<void> SignIn::makeRoom(QString deviceId)
 {
-    co_await still(endDeviceLogin(m_held->client, deviceId));
+    co_await still(signOutDevice(m_held->client, deviceId));
     co_await still(join());
 }

@@ -300,8 +300,7 @@ void TestAccountWalk::endFromAnotherDevice()
         HeldSession::fill(held, held->requests.verifyCode(email, code, AuthRequests::SignInCode)));
     awaited(other.account.takeOver(held->take()));
     awaited(other.account.checkDeviceSessionValid());
-    awaited(other.account.devices().signOutOtherDevices(
-        other.account.client(), other.account.userId(), DeviceSessions::Login::Ended));
+    QCOMPARE(awaited(other.account.lockOtherDevices()), QString());
     awaited(other.account.signOut());
 }
 

@@ -24,6 +24,9 @@ private Q_SLOTS:
     void goesByItsOwnClock();
     void isClosedWhenAnotherDeviceEndsIt_data();
     void isClosedWhenAnotherDeviceEndsIt();
+    void isLockedWheneverItLearnsOfThat_data();
+    void isLockedWheneverItLearnsOfThat();
+    void outlivesALostAnswer();
     void heedsNoLateAnswerAboutTheSessionBefore();
     void belongsToWhoSignedInLast();
     void leavesWhatIsSavedWhenTheUserSignsOut();
@@ -189,11 +192,11 @@ void TestAccountSession::isClosedWhenAnotherDeviceEndsIt()
     device.saveConnection(u"Shop"_s);
     signInAnew(device.account, u"lost@example.com"_s);
     QCOMPARE(awaited(device.account.checkDeviceSessionValid()), Controller::DeviceState::Live);
-    backend.query(u"UPDATE active_devices SET is_login = false WHERE user_id = '%1'"_s.arg(
-        device.account.userId()));
     // A new vault that follows leaves open only whom it signs out itself.
     AccountDevice other;
     awaited(other.account.takeOver(newSession(other.account, u"lost@example.com"_s)));
+    awaited(signOutDevice(other.account.client(),
+                          device.account.devices().rowOf(device.account.userId())));
     QCOMPARE(awaited(other.account.endOtherSessions()), "");
     awaited(other.account.signOut());
     device.secrets.isLocked = true;
@@ -214,6 +217,93 @@ void TestAccountSession::isClosedWhenAnotherDeviceEndsIt()
         QVERIFY(awaited(device.store.vault.unlockWithMasterPassword(u"master password"_s)));
     }
     QCOMPARE(device.connections(), QStringList{"Shop"});
+}
+
+// What the user does on another device.
+enum SignOut { ThisDevice, OtherDevices, NewVault };
+
+void TestAccountSession::isLockedWheneverItLearnsOfThat_data()
+{
+    QTest::addColumn<QList<int>>("ends");
+    QTest::addColumn<bool>("isLocked");
+    QTest::addColumn<bool>("isLater");
+    for (const bool isLater : {false, true}) {
+        const auto row = [isLater](const char *name, const QList<int> &ends, bool isLocked) {
+            QTest::addRow("%s, %s", name, isLater ? "days later" : "at once")
+                << ends << isLocked << isLater;
+        };
+        row("signed out by its name", {ThisDevice}, true);
+        row("signed out with all others", {OtherDevices}, true);
+        row("after a new vault", {NewVault, OtherDevices}, true);
+        row("before a new vault", {ThisDevice, NewVault}, true);
+        // Only the earlier password would open it, and that may be forgotten.
+        row("for a new vault", {NewVault}, false);
+    }
+}
+
+void TestAccountSession::isLockedWheneverItLearnsOfThat()
+{
+    QFETCH(QList<int>, ends);
+    QFETCH(bool, isLocked);
+    QFETCH(bool, isLater);
+    const QString email = u"drawer@example.com"_s;
+    AccountDevice device;
+    device.store.vault.completeSetup(
+        awaited(device.store.vaultService.setUpVault(u"master password"_s)));
+    const QString id = signInAnew(device.account, email);
+    QTRY_VERIFY(device.secrets.entries.contains("auth_session"));
+    QTRY_VERIFY(device.secrets.entries.contains("db_encryption_key"));
+    // As sync leaves it when it is switched off.
+    device.secrets.entries.remove("vault_remembered_master_password");
+
+    AccountDevice other;
+    awaited(other.account.takeOver(newSession(other.account, email)));
+    for (const int end : ends) {
+        if (end == ThisDevice)
+            awaited(signOutDevice(other.account.client(), device.account.devices().rowOf(id)));
+        else
+            QCOMPARE(awaited(end == NewVault ? other.account.endOtherSessions()
+                                             : other.account.lockOtherDevices()),
+                     "");
+    }
+    if (isLater)
+        backend.expireTokens();
+
+    StoreHolders next(device.ownFolder.path(), &device.secrets, device.preferences);
+    Controller account(next, device.ui, nullptr);
+    account.setBackend(testBackendSettings());
+    auto opening = next.vault.refresh();
+    account.start();
+    awaited(std::move(opening));
+    QTRY_VERIFY(!device.secrets.entries.contains("auth_session"));
+    QVERIFY(!account.isSignedIn());
+    QCOMPARE(next.vault.state().status, isLocked ? VaultStatus::Locked : VaultStatus::Unlocked);
+    QCOMPARE(account.isOver(), !isLocked);
+}
+
+void TestAccountSession::outlivesALostAnswer()
+{
+    const QString email = u"train@example.com"_s;
+    AccountDevice device;
+    signInAnew(device.account, email);
+    backend.expireTokens();
+    for (int lost = 0; lost < 2; ++lost) {
+        backend.fail(u"/auth/token"_s, TestBackend::CutAfterTheWork);
+        QCOMPARE(awaited(device.account.checkDeviceSessionValid()),
+                 Controller::DeviceState::Unknown);
+    }
+    QCOMPARE(awaited(device.account.checkDeviceSessionValid()), Controller::DeviceState::Live);
+
+    // A stolen copy of the token and the device that it came from: neither goes on for long.
+    const QString stolen = device.account.session()->refreshToken;
+    awaited(device.account.refreshUser());
+    const std::shared_ptr<HeldSession> thief = device.account.holdAnother();
+    awaited(HeldSession::fill(thief, thief->requests.renew(stolen, {})));
+    awaited(device.account.refreshUser());
+    QVERIFY_THROWS_EXCEPTION(BackendError,
+                             awaited(thief->requests.renew(thief->session->refreshToken, {})));
+    QVERIFY_THROWS_EXCEPTION(BackendError, awaited(device.account.refreshUser()));
+    QCOMPARE(backend.countSessions(email), 0);
 }
 
 void TestAccountSession::heedsNoLateAnswerAboutTheSessionBefore()

@@ -186,6 +186,14 @@ void TestAccountViews::endsOtherLoginsAndSaysWhenItCannot()
     window.choose(u"Cancel"_s, u"Sign Out"_s);
     QVERIFY(window.shows(u"The device is no longer in your list."_s));
     QVERIFY(window.press(u"Retry"_s));
+    QTRY_VERIFY(!window.shown(u"Sign Out Others"_s));
+    // One that a new vault has signed out is still open, and may be in a thief's hands.
+    backend.query(u"INSERT INTO active_devices (user_id, id, is_login) VALUES"
+                  " ('%1', 'other', false)"_s.arg(window.userId));
+    QVERIFY(window.press(u"Refresh list"_s));
+    QVERIFY(window.press(u"Sign Out Others"_s));
+    window.choose(u"Cancel"_s, u"Sign Out Others"_s);
+    QVERIFY(window.shows(u"Successfully signed out of all other devices."_s));
     QVERIFY(window.press(u"Sign Out of App"_s));
     window.choose(u"Cancel"_s, u"Sign Out"_s);
     QTRY_VERIFY(!window.account.isSignedIn());

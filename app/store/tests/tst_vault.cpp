@@ -191,6 +191,14 @@ private Q_SLOTS:
         copy.secrets.entries = pairOfTestKey; // whatever the key store still holds
         awaited(copy.holders.vault.refresh());
         QCOMPARE(copy.holders.vault.state().status, VaultStatus::Locked);
+
+        // The word may come while the next start is still opening it, with the key alone.
+        Copy next(folder, pairOfTestKey);
+        auto opening = next.holders.vault.refresh();
+        QVERIFY(next.holders.vault.state().status != VaultStatus::Unlocked);
+        awaited(next.holders.vault.lock());
+        QCOMPARE(next.holders.vault.state().status, VaultStatus::Locked);
+        QVERIFY(!next.holders.encryption.isLoaded());
     }
 
     // Nobody could open any more what the account has under it.

@@ -183,14 +183,19 @@ bool SecurityVaultService::belongsToFile(const DeviceKey &key)
     return isProvedBy(readColumn("device_key_proof"), candidate) || opensSavedValue(candidate);
 }
 
-// Takes a key that belongs to the vault into use. Vaults of earlier versions get their proof now.
+// Takes a key that opens what is saved into use. Vaults of earlier versions get their proof now.
 void SecurityVaultService::openWith(const DeviceKey &key)
 {
     m_encryption.setKeyMaterial(key);
+    if (readColumn("device_key_proof").isEmpty())
+        noteProof(key);
+}
+
+void SecurityVaultService::noteProof(const DeviceKey &key)
+{
     try {
-        if (!isProvedBy(readColumn("device_key_proof"), m_encryption))
-            m_store.database().run("UPDATE security_vault SET device_key_proof = ? WHERE id = 1",
-                                   keyProof(key));
+        m_store.database().run("UPDATE security_vault SET device_key_proof = ? WHERE id = 1",
+                               keyProof(key));
     } catch (const StoreError &error) {
         qCWarning(storeLog, "Noting the vault's key failed: %s", error.what());
     }
@@ -266,8 +271,9 @@ QCoro::Task<bool> SecurityVaultService::unlockWithPassword(QString masterPasswor
     const std::optional<DeviceKey> key = co_await whileAlive(this, onStoreWorker(open));
     if (!key)
         co_return false;
-    openWith(*key);
-    m_provenPayload = payload;
+    m_encryption.setKeyMaterial(*key);
+    if (!isProvedBy(readColumn("device_key_proof"), m_encryption))
+        noteProof(*key);
     noteClosed(false);
     if (isOldVaultPayload(payload))
         startFlow("Sealing the vault anew failed", sealAnew(payload, *key, masterPassword));
@@ -303,8 +309,6 @@ QCoro::Task<void> SecurityVaultService::sealAnew(QString oldPayload, DeviceKey k
     m_store.database().run("UPDATE security_vault SET encrypted_payload = ?"
                            " WHERE id = 1 AND encrypted_payload = ?",
                            payload, oldPayload);
-    if (m_provenPayload == oldPayload)
-        m_provenPayload = payload;
 }
 
 // A change that began from the payload of before would be refused as outdated.
@@ -439,7 +443,6 @@ void SecurityVaultService::writeVault(const VaultDraft &draft)
     if (draft.replacedPayload.isNull())
         note(neverKeptKey, !m_encryption.isLoaded());
     m_encryption.setKeyMaterial(draft.key);
-    m_provenPayload = draft.payload;
     noteClosed(false);
     startFlow("Remembering the vault failed",
               rememberVault(draft.masterPassword, draft.recoveryCode));
@@ -520,9 +523,9 @@ QCoro::Task<bool> SecurityVaultService::canReopen()
 {
     if (!m_encryption.isLoaded() || !isVaultEstablished())
         co_return false;
-    const QString payload = readColumn("encrypted_payload");
-    if (payload == m_provenPayload)
-        co_return true;
+    const QString payload = co_await whileAlive(this, settledPayload());
+    if (!isOldVaultPayload(payload)) // whoever sealed it has noted which key it holds
+        co_return isProvedBy(readColumn("device_key_proof"), m_encryption);
     const SecretAnswer password
         = co_await whileAlive(this, m_secrets.read(SecretEntry::masterPassword));
     if (password.outcome != SecretAnswer::Found || password.text.isEmpty())

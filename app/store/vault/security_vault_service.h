@@ -106,8 +106,7 @@ public:
     // What keeps the key store from taking a key: nothing where it would.
     QCoro::Task<AutoUnlock> lookAtKeyStore();
 
-    // Whether the vault is known to give back the key in use: by a password that opened it in this
-    // run, or by the one that the key store remembers.
+    // Whether the vault is known to give back the key in use to whoever has its password.
     QCoro::Task<bool> canReopen();
     // Takes the key and the remembered password from memory and key store. Only where canReopen().
     void forgetKey();
@@ -126,6 +125,7 @@ private:
     bool belongsToFile(const DeviceKey &key);
     bool opensSavedValue(const EncryptionService &candidate);
     void openWith(const DeviceKey &key);
+    void noteProof(const DeviceKey &key);
     QCoro::Task<void> sealAnew(QString oldPayload, DeviceKey key, QString masterPassword);
     QCoro::Task<QString> unsealRecoveryCode(QString masterPassword);
     QCoro::Task<void> rememberVault(QString masterPassword, QString recoveryCode = {});
@@ -138,6 +138,5 @@ private:
     SecureStore &m_secrets;
     EncryptionService &m_encryption;
     PreferencesStore &m_preferences;
-    QString m_provenPayload; // that a password has opened in this run
     std::optional<Answer<bool>> m_sealing;
 };

@@ -312,6 +312,10 @@ QCoro::Task<bool> VaultNotifier::unlockWithMasterPassword(QString masterPassword
 
 QCoro::Task<void> VaultNotifier::lock()
 {
+    if (m_pass) { // which may be opening it
+        const Answer<bool> pass = *m_pass;
+        co_await whileAlive(this, pass.wait());
+    }
     if (m_state.status != VaultStatus::Unlocked)
         co_return;
     bool canReopen = false;
