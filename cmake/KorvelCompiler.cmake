@@ -16,7 +16,8 @@ endif()
 option(KORVEL_SANITIZE "Check addresses and undefined behaviour" OFF)
 if(KORVEL_SANITIZE)
     add_compile_options(-fsanitize=address,undefined -fno-omit-frame-pointer)
-    add_link_options(-fsanitize=address,undefined)
+    # The sanitizer calls dlopen in the program's place, where only the older kind of path counts.
+    add_link_options(-fsanitize=address,undefined -Wl,--disable-new-dtags)
 endif()
 
 find_program(CCACHE ccache)

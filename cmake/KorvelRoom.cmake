@@ -122,12 +122,13 @@ function(korvel_plugin name)
     set_property(GLOBAL APPEND PROPERTY KORVEL_PLUGINS_${PLUGIN_ROOM} ${target})
 endfunction()
 
-# korvel_test(<name> SOURCES ... ROOMS ... [LIBRARIES ...] [VIRTUAL_DISPLAY] [KEYRING])
+# korvel_test(<name> SOURCES ... ROOMS ... [LIBRARIES ...] [VIRTUAL_DISPLAY] [KEYRING] [ROOT])
 #
 # One test program, run by CTest with a home folder of its own. VIRTUAL_DISPLAY runs it under Xvfb
-# with a window manager instead of the offscreen platform, KEYRING with a real, unlocked keyring.
+# with a window manager instead of the offscreen platform, KEYRING with a real, unlocked keyring. ROOT
+# is for those that use the SSH or FTP servers, and skips them where nobody can be root.
 function(korvel_test name)
-    cmake_parse_arguments(TEST "VIRTUAL_DISPLAY;KEYRING" "TIMEOUT" "SOURCES;ROOMS;LIBRARIES" ${ARGN})
+    cmake_parse_arguments(TEST "VIRTUAL_DISPLAY;KEYRING;ROOT" "TIMEOUT" "SOURCES;ROOMS;LIBRARIES" ${ARGN})
     add_executable(${name} ${TEST_SOURCES})
     korvel_link_rooms(${name} ${TEST_ROOMS})
     target_link_libraries(${name} PRIVATE Qt6::Test ${TEST_LIBRARIES})
@@ -144,10 +145,14 @@ function(korvel_test name)
     if(TEST_KEYRING)
         set(keyring "${CMAKE_SOURCE_DIR}/testing/with-keyring")
     endif()
+    set(root)
+    if(TEST_ROOT)
+        set(root "${CMAKE_SOURCE_DIR}/testing/with-root")
+    endif()
     add_test(NAME ${name}
-        COMMAND "${CMAKE_SOURCE_DIR}/testing/run-test" ${mode} ${keyring} $<TARGET_FILE:${name}>)
+        COMMAND ${root} "${CMAKE_SOURCE_DIR}/testing/run-test" ${mode} ${keyring} $<TARGET_FILE:${name}>)
     # Qt's own limit is one for all rows of a function: a walk has one for each engine.
-    set_tests_properties(${name} PROPERTIES TIMEOUT ${TEST_TIMEOUT}
+    set_tests_properties(${name} PROPERTIES TIMEOUT ${TEST_TIMEOUT} SKIP_RETURN_CODE 77
         ENVIRONMENT QTEST_FUNCTION_TIMEOUT=${TEST_TIMEOUT}000)
     if(TEST_VIRTUAL_DISPLAY)
         # The walks take longest, so they start first. Each has a program, a display and servers of its

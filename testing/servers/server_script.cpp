@@ -57,7 +57,6 @@ void ServerScript::start()
     QString program = u"env"_s;
     if (m_account == Root && geteuid() != 0) {
         arguments.prepend(program);
-        arguments.prepend(u"-n"_s);
         program = u"sudo"_s;
     }
     m_process.setStandardErrorFile(m_folder.filePath(u"servers.err"_s));
