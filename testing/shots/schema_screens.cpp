@@ -20,6 +20,18 @@ static const char shop[] = R"(
     CREATE SCHEMA audit; CREATE SCHEMA reporting;
 )";
 
+static const char shopRows[] = R"(
+    INSERT INTO customers (name, city) VALUES ('Alder & Finch', 'Bristol'),
+        ('Café Lumière', 'Lyon'), ('Nordhavn Cykler', 'København'), ('Old Mill Bakery', 'Leeds'),
+        ('Papelería Sol', 'Sevilla'), ('Riverside Clinic', 'Cork'), ('Studio Kowalski', 'Gdańsk'),
+        ('Tea House Hikari', 'Kyoto'), ('Van Dijk Bloemen', 'Utrecht'), ('Weingut Sommer', 'Mainz');
+    INSERT INTO orders (customer_id, placed_at, total)
+    SELECT 1 + (10 * power(n * 7919 % 1000 / 1000.0, 2))::int % 10,
+        timestamptz '2026-12-28 17:40+00' - n * interval '7 hours 13 minutes',
+        (n * 7919 % 48817) / 100.0 + 12
+    FROM generate_series(1, 640) n;
+)";
+
 static SchemaExplorerState &open(ShotStage &stage, ConnectionSettings profile, bool all = false)
 {
     profile.allDatabases = all;
@@ -94,6 +106,30 @@ static const ShotSource connected("schema-connected",
                                   [](ShotStage &stage) { open(stage, shopOnPostgres()); });
 
 static const ShotSource columns("schema", [](ShotStage &stage) { openTables(stage); });
+
+// The picture in the readme.
+static const ShotSource readme("readme", [](ShotStage &stage) {
+    const ConnectionSettings profile = shopOnPostgres();
+    PostgresServer::instance().query(QString::fromUtf8(shopRows), profile.database);
+    SchemaExplorerState &explorer = open(stage, profile);
+    click(stage, explorer, "Tables");
+    click(stage, explorer, "customers");
+    click(stage, explorer, "orders");
+    QueryEditorState &editor
+        = *stage.program.editors.editorOf(stage.program.sessions.sessions.activeDatabase());
+    editor.currentTab()->document()->replaceText(
+        u"-- who bought most this year?\n"
+        "SELECT c.name, c.city, count(*) AS orders, sum(o.total) AS revenue,\n"
+        "       max(o.placed_at)::date AS last_order\n"
+        "FROM customers c\n"
+        "JOIN orders o ON o.customer_id = c.id\n"
+        "WHERE o.placed_at >= '2026-01-01'\n"
+        "GROUP BY c.id\n"
+        "ORDER BY revenue DESC;"_s);
+    editor.runActiveTab();
+    while (editor.results()->isRunning())
+        stage.wait(20);
+});
 
 static const ShotSource databases("schema-databases", [](ShotStage &stage) {
     const ConnectionSettings profile = shopOnPostgres();
