@@ -108,23 +108,12 @@ Column {
                 checked: root.tab ? root.tab.autoCommit : true
                 onToggleRequested: checked => root.editor.setAutoCommit(checked)
             }
-            Action {
+            TransactionButtons {
                 visible: root.manual
                 enabled: root.editor.transactionOpen && !root.busy
-                text: "Commit"
-                iconName: "check_circle"
+                editor: root.editor
+                spacing: row.spacing
                 iconOnly: root.tight
-                tone: AppPalette.green
-                onClicked: root.editor.commitTransaction()
-            }
-            Action {
-                visible: root.manual
-                enabled: root.editor.transactionOpen && !root.busy
-                text: "Rollback"
-                iconName: "history_toggle_off"
-                iconOnly: root.tight
-                tone: AppPalette.orange
-                onClicked: root.editor.rollbackTransaction()
             }
             Separator { }
             Action {

@@ -89,7 +89,8 @@ Pressable {
         margins: Theme.spaceS
         padding: Theme.spaceXs
         focus: true
-        closePolicy: T.Popup.CloseOnEscape | T.Popup.CloseOnPressOutsideParent
+        modal: true // a click beside it only closes it
+        dim: false
         onAboutToShow: {
             names = root.databases;
             list.currentIndex = root.serverLevel ? 0 : names.indexOf(root.selectedDatabase) + 1;

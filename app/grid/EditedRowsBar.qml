@@ -13,6 +13,8 @@ Rectangle {
 
     signal reverted()
 
+    Component.onCompleted: SnackBar.stayAbove(root)
+
     height: 40
     visible: edits.count > 0
     color: Qt.tint(AppPalette.surface, AppPalette.faded(AppPalette.amber, 0.2))

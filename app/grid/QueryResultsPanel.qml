@@ -151,25 +151,11 @@ FocusScope {
                     size: Theme.fontCaption
                     weight: Font.Bold
                 }
-                AppButton {
-                    implicitHeight: 26
-                    dense: true
-                    iconOnly: root.width < 600
+                TransactionButtons {
+                    height: 26
                     enabled: !root.editor.results.runningLong
-                    text: "Commit"
-                    iconName: "check_circle"
-                    tone: AppPalette.green
-                    onClicked: root.editor.commitTransaction()
-                }
-                AppButton {
-                    implicitHeight: 26
-                    dense: true
+                    editor: root.editor
                     iconOnly: root.width < 600
-                    enabled: !root.editor.results.runningLong
-                    text: "Rollback"
-                    iconName: "history_toggle_off"
-                    tone: AppPalette.orange
-                    onClicked: root.editor.rollbackTransaction()
                 }
             }
             RowLayout {

@@ -8,6 +8,8 @@ Rectangle {
 
     required property ResultModel model
 
+    Component.onCompleted: SnackBar.stayAbove(root)
+
     implicitWidth: row.width + 2 * Theme.spaceM
     implicitHeight: 36
     radius: height / 2

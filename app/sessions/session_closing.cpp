@@ -221,6 +221,8 @@ QCoro::Task<void> SessionClosing::closeAll()
           "to the home screen?"_s
         : u"Are you sure you want to close this database/SSH session and return to "
           "the home screen?"_s;
+    if (std::ranges::any_of(m_sessions.sessions(), &WorkspaceSession::database))
+        question.text += u" Query tabs and their SQL are kept."_s;
     question.actions
         = {{u"No"_s, {}, DialogAction::Dismiss},
            {several ? u"Yes, close all"_s : u"Yes, close"_s, true, DialogAction::Destructive}};

@@ -32,7 +32,9 @@ FocusScope {
                 description: Tr.text("showcase_add_desc")
             }
         ];
-        GuidedTours.showOnce("home_tutorial_shown", root, steps);
+        // Without an account there is nothing to sync, and no button for it.
+        GuidedTours.showOnce("home_tutorial_shown", root,
+            steps.filter(step => step.target !== "refreshProfiles" || ProfileSections.isSynced));
     }
 
     focus: true

@@ -12,7 +12,7 @@ Item {
 
         anchors.horizontalCenter: parent.horizontalCenter
         anchors.bottom: parent.bottom
-        anchors.bottomMargin: SnackBar.footer?.visible ? SnackBar.footer.height + Theme.spaceM
+        anchors.bottomMargin: footerTop < parent.height ? parent.height - footerTop + Theme.spaceM
             : Theme.spaceXl
         visible: SnackBar.visible
         width: message.x + textWidth + Theme.spaceL + (action.visible ? action.width : 0)
@@ -29,6 +29,12 @@ Item {
             Math.ceil(Math.max(message.implicitWidth, detail.visible ? detail.implicitWidth : 0)),
             parent.width - 2 * Theme.spaceXl - message.x - Theme.spaceL
                 - (action.visible ? action.width : 0))
+
+        // Of the highest one in sight.
+        readonly property real footerTop: SnackBar.footers.reduce((top, footer) => {
+            footer.y; // mapping an item's place does not tell when that changes
+            return footer.visible ? Math.min(top, footer.mapToItem(parent, 0, 0).y) : top;
+        }, parent.height)
 
         readonly property bool isHeld: hover.hovered || action.activeFocus
         property Item focusBefore // where Tab has come from to the button

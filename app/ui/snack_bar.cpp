@@ -93,14 +93,12 @@ void SnackBar::setSuspended(bool suspended)
     Q_EMIT changed();
 }
 
-void SnackBar::setFooter(QQuickItem *footer)
+void SnackBar::stayAbove(QQuickItem *footer)
 {
-    if (m_footer == footer)
-        return;
-    if (m_footer)
-        disconnect(m_footer, nullptr, this, nullptr);
-    m_footer = footer;
-    if (footer)
-        connect(footer, &QObject::destroyed, this, &SnackBar::changed);
+    m_footers.append(footer);
+    connect(footer, &QObject::destroyed, this, [this, footer] {
+        m_footers.removeOne(footer);
+        Q_EMIT changed();
+    });
     Q_EMIT changed();
 }

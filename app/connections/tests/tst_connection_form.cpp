@@ -121,6 +121,8 @@ private Q_SLOTS:
         QCOMPARE(focusedName(), "Connection Name");
         for (const char letter : {'O', 'r', 'd'})
             QTest::keyClick(&m_window->view, letter);
+        press(Qt::Key_Tab);
+        QCOMPARE(focusedName(), "Host");
         press(Qt::Key_Return);
         QTRY_COMPARE(messageAtFocus(), "Host is required");
 

@@ -21,13 +21,29 @@ private Q_SLOTS:
     void initTestCase()
     {
         awaited(program.store.vault.refresh());
-        program.store.sections.setSynced(true);
         QCOMPARE(awaited(program.security.enableAppLock("4711")).key, "");
         program.giveTo(window.view.engine());
         window.show(moduleFile(u"Shell", u"AppRoot"), {1280, 800});
     }
 
-    void leadsThroughTheHome() { takeSteps(3, homeKey); }
+    // Without an account there is no button to sync.
+    void leadsThroughTheHome_data()
+    {
+        QTest::addColumn<bool>("isSynced");
+        QTest::addColumn<int>("steps");
+        QTest::newRow("alone") << false << 2;
+        QTest::newRow("with an account") << true << 3;
+    }
+    void leadsThroughTheHome()
+    {
+        QFETCH(bool, isSynced);
+        QFETCH(int, steps);
+        program.store.sections.setSynced(isSynced);
+        preferences().setValue(homeKey, false);
+        program.homeSections.selectSection(HomeSections::Settings);
+        program.homeSections.selectSection(HomeSections::Databases);
+        takeSteps(steps, homeKey);
+    }
 
     void findsEachControlOfAWorkspace_data()
     {

@@ -14,6 +14,8 @@ Rectangle {
     readonly property bool isFirst: browser.pageIndex <= 0
     readonly property bool isLast: browser.pageIndex >= lastPage
 
+    Component.onCompleted: SnackBar.stayAbove(root)
+
     implicitWidth: row.width + 2 * Theme.spaceS
     implicitHeight: 48
     radius: Theme.radiusCard

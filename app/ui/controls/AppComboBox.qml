@@ -110,7 +110,8 @@ FieldFrame {
         margins: Theme.spaceS
         padding: Theme.spaceXs
         focus: true
-        closePolicy: T.Popup.CloseOnEscape | T.Popup.CloseOnPressOutsideParent
+        modal: true // a click beside it only closes it
+        dim: false
         onAboutToShow: {
             pointer.rest();
             list.isSteered = false;

@@ -2,7 +2,8 @@ import QtQuick
 import QtQuick.Templates as T
 import Korvel.Ui
 
-// A menu of AppMenuItems. `popup()` opens it at the mouse, `openBelow(button)` under a button.
+// A menu of AppMenuItems. `popup()` opens it at the mouse, `openBelow(button)` under a button. A click
+// beside it only closes it.
 T.Menu {
     id: root
 
@@ -34,6 +35,8 @@ T.Menu {
     margins: Theme.spaceXs
     padding: Theme.spaceXs
     overlap: 1
+    modal: true
+    dim: false
     onAboutToShow: pointer.rest()
 
     property FocusReturn focusReturn: FocusReturn { target: root }

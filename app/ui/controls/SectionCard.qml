@@ -2,7 +2,8 @@ import QtQuick
 import QtQuick.Templates as T
 import Korvel.Ui
 
-// A section of a form that folds away behind its title: one tab stop, which Space or Return opens.
+// A section of a form that folds away behind its title. Folded it is one tab stop, which Space or Return
+// opens; in an open one the Tab key leads from field to field.
 Rectangle {
     id: root
 
@@ -42,6 +43,7 @@ Rectangle {
         implicitHeight: 48
         leftPadding: Theme.spaceL
         rightPadding: Theme.spaceL
+        isTabStop: !root.expanded || activeFocus // while it has the focus it has to stay one
         onClicked: {
             fold.toggle();
             if (root.expanded)

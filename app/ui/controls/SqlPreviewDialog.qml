@@ -75,12 +75,7 @@ AppPage {
     }
     Component.onCompleted: {
         showStatement(statement);
-        SnackBar.footer = bar;
-    }
-    // A page above this one has taken the place.
-    onVisibleChanged: {
-        if (visible)
-            SnackBar.footer = bar;
+        SnackBar.stayAbove(bar);
     }
 
     SqlDocument {

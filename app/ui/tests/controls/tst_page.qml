@@ -83,13 +83,18 @@ Item {
         function test_aSectionOpensByKeyAndByBinding() {
             top.forceActiveFocus(Qt.TabFocusReason);
             keyClick(Qt.Key_Tab);
-            keyClick(Qt.Key_Space);
-            verify(section.expanded);
+            for (const isOpen of [true, false, true]) {
+                keyClick(Qt.Key_Space);
+                compare(section.expanded, isOpen);
+            }
             keyClick(Qt.Key_Tab);
             verify(inner.activeFocus);
-            keyClick(Qt.Key_Backtab);
-            keyClick(Qt.Key_Return);
+            keyClick(Qt.Key_Backtab); // past the title
+            verify(top.activeFocus);
+            mouseClick(section, 50, 20);
             verify(!section.expanded);
+            root.open = true;
+            verify(section.expanded);
             root.open = true;
             verify(section.expanded);
         }
