@@ -8,9 +8,11 @@ ConfirmDialog {
     property list<string> types
     property string current
 
+    // What Return takes after "int" is no tinyint.
     readonly property list<string> found: {
         const wanted = search.text.toLowerCase();
-        return types.filter(type => type.toLowerCase().includes(wanted));
+        const fit = type => type.toLowerCase() === wanted ? 0 : type.toLowerCase().startsWith(wanted) ? 1 : 2;
+        return types.filter(type => type.toLowerCase().includes(wanted)).sort((a, b) => fit(a) - fit(b));
     }
 
     title: "Select Data Type"

@@ -9,6 +9,7 @@ ConfirmDialog {
     required property RowEdits edits
     property int count
     property string future
+    property string place
     property string statements
     property bool tried: false
     property bool leaving: false // as soon as the server has let go
@@ -31,7 +32,7 @@ ConfirmDialog {
 
     title: "Apply Changes"
     text: "Are you sure you want to apply " + count + (count === 1 ? " change" : " changes")
-        + " to the database? " + future
+        + " to the database? " + future + "\n\nIn " + place + "."
     maximumWidth: 560
     closePolicy: edits.writing ? ConfirmDialog.NoAutoClose : ConfirmDialog.CloseOnEscape
     actions: [{text: "Cancel", role: "dismiss", enabled: !leaving},
@@ -41,6 +42,7 @@ ConfirmDialog {
         count = edits.count;
         future = edits.staysOpen() ? "The changes stay open until you commit or roll back."
             : "This action will modify the data permanently.";
+        place = edits.editedPlace();
         statements = edits.statements();
     }
 

@@ -14,6 +14,7 @@ ConfirmDialog {
 
     property cellContent value
     property string reason // why the cell cannot be written
+    property string rowName
     readonly property bool typable: reason === "" && value.isTypable
     property bool toNull
     property bool touched: false
@@ -49,6 +50,7 @@ ConfirmDialog {
     Component.onCompleted: {
         value = edits.content(cell);
         reason = edits.lockReason(cell);
+        rowName = edits.rowName(cell);
         document.replaceText(value.text);
         document.attach(field.textDocument, 18);
         touched = false; // the text of before is no change
@@ -71,7 +73,10 @@ ConfirmDialog {
     Connections {
         target: root.edits
         enabled: root.reason !== ""
-        function onChanged() { root.reason = root.edits.lockReason(root.cell); }
+        function onChanged() {
+            root.reason = root.edits.lockReason(root.cell);
+            root.rowName = root.edits.rowName(root.cell);
+        }
     }
 
     SqlDocument {
@@ -94,6 +99,12 @@ ConfirmDialog {
             sequences: ["Ctrl+Return", "Ctrl+Enter"]
             autoRepeat: false
             onActivated: root.save()
+        }
+        HintedText {
+            width: parent.width
+            text: root.rowName
+            size: Theme.fontSmall
+            secondary: true
         }
         AppText {
             visible: text !== ""

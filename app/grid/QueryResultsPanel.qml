@@ -42,16 +42,25 @@ FocusScope {
         editor.refresh();
     }
 
-    function askToDelete() {
+    // The selected rows, or else the one that the keyboard stands on.
+    function askToDelete(row = -1) {
         if (edits.readOnlyReason !== "")
             SnackBar.show(edits.readOnlyReason, SnackBar.Danger);
-        if (edits.readOnlyReason !== "" || edits.writing || selected === 0)
+        if (edits.readOnlyReason !== "" || edits.writing)
+            return;
+        const isMarkedHere = selected === 0;
+        if (isMarkedHere)
+            model.setRowSelected(row, true);
+        if (selected === 0)
             return;
         const rows = edits; // the shown tab may be another one by the time of the answer
+        const shown = model;
         DialogService.show(Qt.resolvedUrl("DeleteRowsDialog.qml"),
-            {count: model.selectedCount, hiddenCount: model.selectedRowsHiddenBySearch()}, agreed => {
+            {edits: rows, count: selected, hiddenCount: model.selectedRowsHiddenBySearch()}, agreed => {
                 if (agreed)
                     rows.deleteSelected();
+                if (isMarkedHere) // else the next key would take this row along
+                    shown.clearSelection();
             });
     }
 
@@ -279,7 +288,7 @@ FocusScope {
                 model: root.model
                 edits: root.edits
                 coveredHeight: editedBar.visible ? editedBar.height : 0
-                onDeleteWanted: root.askToDelete()
+                onDeleteWanted: row => root.askToDelete(row)
             }
         }
     }

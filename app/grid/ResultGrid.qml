@@ -16,7 +16,7 @@ FocusScope {
     readonly property columnPlaces places: wanted.inRoom(table.width)
     readonly property int firstColumn: places.columnAt(table.contentX)
 
-    signal deleteWanted()
+    signal deleteWanted(int row)
 
     function focusRows() { table.forceActiveFocus(Qt.OtherFocusReason); }
 
@@ -27,11 +27,9 @@ FocusScope {
         edits.openCell(model.tableRow(row), column);
     }
 
-    // A number typed on a value takes its place. Letters begin a statement, for the text above.
+    // What is typed on a value takes its place. Where that cannot be written, it is left to others.
     function typeIntoCell(row: int, column: int, text: string): bool {
-        const isLetter = /[a-z]/i.test(text);
-        const isMeant = text > " " && (!isLetter || typed !== "");
-        if (!isMeant || edits.readOnlyReason !== "" || !edits.isWritable(model.tableRow(row), column))
+        if (text <= " " || edits.readOnlyReason !== "" || !edits.isWritable(model.tableRow(row), column))
             return false;
         typed += text;
         if (typed === text)
@@ -65,14 +63,15 @@ FocusScope {
     }
     Connections {
         target: root.model
-        function onResultChanged() { // under the pointer, as after each run that is repeated
-            if (gridHover.hovered || root.activeFocus)
-                root.edits.prepare();
-        }
+        function onRowsLeaving() { root.edits.keepCursor(root.model.tableRow(table.isAway ? -1 : table.at.y)); }
     }
 
     Connections {
         target: root.edits
+        function onRowsTaken() { // under the pointer, as after each run that is repeated
+            if (gridHover.hovered || root.activeFocus)
+                root.edits.prepare();
+        }
         function onCellReady(cell) {
             DialogService.show(Qt.resolvedUrl("CellEditDialog.qml"),
                                {edits: root.edits, rows: root.model, cell: cell, typed: root.typed});
@@ -82,6 +81,12 @@ FocusScope {
             const row = root.model.showRow(tableRow);
             if (row >= 0)
                 table.moveTo(table.at.x, row);
+        }
+        function onCursorMoved(tableRow) {
+            const row = root.model.rowOnPage(tableRow);
+            table.isAway = row < 0;
+            if (row >= 0)
+                table.at.y = row;
         }
     }
 
@@ -235,6 +240,8 @@ FocusScope {
             id: table
 
             property point at: Qt.point(0, 0)
+            // Newer rows lack the one at which it was. The next key only shows where it is now.
+            property bool isAway: false
             readonly property real rowsInSight: Math.floor((height - bottomMargin) / root.rowHeight)
             // No place beyond it has anything to show, whatever has changed: columns, rows or the panel.
             readonly property point end: Qt.point(
@@ -248,8 +255,8 @@ FocusScope {
             }
 
             function moveTo(column: int, row: int) {
-                at = Qt.point(Math.max(0, Math.min(root.places.count - 1, column)),
-                              Math.max(0, Math.min(count - 1, row)));
+                standOn(Math.max(0, Math.min(root.places.count - 1, column)),
+                        Math.max(0, Math.min(count - 1, row)));
                 showColumn(at.x);
                 const top = at.y * root.rowHeight;
                 contentY = Math.min(top, Math.max(contentY, top + root.rowHeight + bottomMargin - height));
@@ -262,9 +269,13 @@ FocusScope {
                 contentX = Math.min(start, Math.max(contentX, start + root.places.widthOf(column) - width));
             }
 
+            function standOn(column: int, row: int) {
+                isAway = false;
+                at = Qt.point(column, row);
+            }
             function goToTop() {
                 contentY = 0;
-                at.y = 0;
+                standOn(at.x, 0);
             }
             function goToStart() {
                 contentX = 0;
@@ -305,11 +316,7 @@ FocusScope {
                     [Qt.Key_F2]: () => root.openCell(at.y, at.x),
                     [Qt.Key_Menu]: () => root.openMenu(at.y, at.x),
                     [Qt.Key_Space]: () => root.model.toggleRow(at.y),
-                    [Qt.Key_Delete]: () => {
-                        if (root.model.selectedCount === 0)
-                            root.model.setRowSelected(at.y, true);
-                        root.deleteWanted();
-                    }
+                    [Qt.Key_Delete]: () => root.deleteWanted(at.y)
                 };
                 const step = steps[event.key] ?? [0, 0];
                 const action = actions[event.key];
@@ -317,6 +324,8 @@ FocusScope {
                     root.copySelection();
                 } else if (event.matches(StandardKey.SelectAll)) {
                     root.model.setAllSelected(true);
+                } else if (isAway && (steps[event.key] || action || event.text > " ")) {
+                    moveTo(at.x, at.y);
                 } else if (steps[event.key] || action && !isFar) {
                     moveTo(at.x + step[0], at.y + step[1]); // also back into sight
                     if (action && !event.isAutoRepeat) // else the key has done its work, perhaps in a dialog
@@ -359,15 +368,16 @@ FocusScope {
                         }
                         ground: RowColors.ground(line.rowState, line.selected, line.index)
                         rowState: line.rowState
-                        current: table.activeFocus && table.at.x === column && table.at.y === line.index
+                        current: table.activeFocus && !table.isAway && table.at.x === column
+                            && table.at.y === line.index
                         onOpened: {
                             table.forceActiveFocus();
-                            table.at = Qt.point(column, line.index);
+                            table.standOn(column, line.index);
                             root.openCell(line.index, column);
                         }
                         onMenuWanted: {
                             table.forceActiveFocus();
-                            table.at = Qt.point(column, line.index);
+                            table.standOn(column, line.index);
                             root.openMenu(line.index, column);
                         }
                     }

@@ -190,6 +190,8 @@ void ResultModel::takeOrder(RowOrder rows)
     const int wantedPage = std::exchange(m_goesToFirstPage, false) ? 0 : m_page;
     const int page = qBound(0, wantedPage, qMax(0, pages - 1));
     const bool turns = std::exchange(m_goesToTop, false) || page != m_page;
+    if (next)
+        Q_EMIT rowsLeaving();
     changeRows(qBound(0, int(rows.size()) - page * m_rowsPerPage, m_rowsPerPage), [&] {
         m_shown = std::move(rows);
         m_page = page;
@@ -295,13 +297,17 @@ int ResultModel::numberOfRow(int tableRow) const
     return place == m_shown.end() ? 0 : int(place - m_shown.begin()) + 1;
 }
 
+int ResultModel::rowOnPage(int tableRow) const
+{
+    const int row = numberOfRow(tableRow) - 1 - m_page * m_rowsPerPage;
+    return row >= 0 && row < rowCount() ? row : -1;
+}
+
 int ResultModel::showRow(int tableRow)
 {
-    const int number = numberOfRow(tableRow);
-    if (number == 0)
-        return -1;
-    setPage((number - 1) / m_rowsPerPage);
-    return (number - 1) % m_rowsPerPage;
+    if (const int number = numberOfRow(tableRow); number > 0)
+        setPage((number - 1) / m_rowsPerPage);
+    return rowOnPage(tableRow);
 }
 
 void ResultModel::copy(std::function<QString()> makeText) const

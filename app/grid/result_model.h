@@ -111,6 +111,8 @@ public:
     Q_INVOKABLE int tableRow(int row) const;
     // The number that the row of the table has across pages; 0 when the search hides it.
     int numberOfRow(int tableRow) const;
+    // Its place on the page that is shown, or -1.
+    Q_INVOKABLE int rowOnPage(int tableRow) const;
     // Turns to its page and tells its place there; -1 when the search hides it.
     Q_INVOKABLE int showRow(int tableRow);
     // The whole value to the clipboard, beside the UI thread.
@@ -127,6 +129,7 @@ public:
     QHash<int, QByteArray> roleNames() const override;
 
 Q_SIGNALS:
+    void rowsLeaving(); // newer ones of the same statement take their place right after it
     void resultChanged();
     void columnsReplaced(); // with it: by those of another result
     void viewChanged();

@@ -9,6 +9,8 @@
 #include "sql/typed_values.h"
 #include "ui/counted.h"
 
+#include <QFileInfo>
+
 using namespace Qt::StringLiterals;
 
 QList<ColumnValue> RowEdits::EditedRow::values() const
@@ -24,7 +26,7 @@ RowEdits::RowEdits(QueryEditorState &editor, QueryTab &tab, ResultModel &model)
     , m_editor(editor)
     , m_tab(tab)
     , m_model(model)
-    , m_shown(editor, tab, model, [this] { return pair(); })
+    , m_shown(editor, tab, model, [this] { return settle(); })
     , m_sender(editor, tab)
     , m_selected(model, m_shown, m_sender)
 {
@@ -73,6 +75,9 @@ QString RowEdits::summary() const
 
 void RowEdits::takeResult()
 {
+    m_cursor = std::exchange(m_leavingCursor, {});
+    if (m_cursor)
+        Q_EMIT cursorMoved(-1);
     m_shown.startAnew();
     m_selected.startAnew();
     m_places.clear();
@@ -81,6 +86,7 @@ void RowEdits::takeResult()
     publish();
     if (count() > 0)
         m_shown.prepare();
+    Q_EMIT rowsTaken();
 }
 
 void RowEdits::dropSaved(bool uncommittedOnly)
@@ -90,6 +96,46 @@ void RowEdits::dropSaved(bool uncommittedOnly)
     });
     m_places.removeIf([this](const auto &place) { return !m_rows.contains(place.value()); });
     publish();
+}
+
+QCoro::Task<void> RowEdits::settle()
+{
+    co_await whileAlive(this, pair());
+    co_await whileAlive(this, findCursor());
+}
+
+void RowEdits::keepCursor(int tableRow)
+{
+    m_leavingCursor.reset();
+    const std::optional<EditSource> &source = m_shown.table();
+    // Where nothing can be written it does no harm that another row comes under the cursor.
+    if (tableRow < 0 || !source || source->isReadOnly())
+        return;
+    const QList<SqlValue> key = keyOfRow(*m_model.cells().table(), *source, tableRow);
+    m_leavingCursor = {*source, {.number = 0, .keys = {key}}};
+    const auto place = m_places.constFind(quint32(tableRow));
+    if (place == m_places.constEnd() || m_rows.at(*place).state != State::Saved)
+        return;
+    QList<SqlValue> written = key;
+    for (const CellEdit &edit : m_rows.at(*place).cells) {
+        if (const qsizetype part = source->key.indexOf(edit.column); part >= 0)
+            written[part] = edit.after;
+    }
+    m_leavingCursor->row.keys.append(written);
+}
+
+QCoro::Task<void> RowEdits::findCursor()
+{
+    const EditSource shown = *m_shown.table();
+    if (!m_cursor || !shown.isSameTable(m_cursor->source) || shown.key != m_cursor->source.key)
+        co_return;
+    const std::shared_ptr<const ResultTable> table = m_model.cells().table();
+    const auto find = [table, columns = keyColumns(shown), row = m_cursor->row] {
+        return pairRows(*table, columns, {row});
+    };
+    const PairedRows places = co_await whileAlive(this, onWorker(find));
+    if (table == m_model.cells().table() && !places.isEmpty())
+        Q_EMIT cursorMoved(int(std::ranges::min(places.keys())));
 }
 
 // Finds the rows of the edits in a table that came later, and drops what is stored by now.
@@ -105,11 +151,10 @@ QCoro::Task<void> RowEdits::pair()
         wanted.append({number, row.formerKeys});
         wanted.last().keys.append(row.key);
     }
-    QList<int> columns;
-    for (const QString &column : m_source.key)
-        columns.append(int(m_source.columns.indexOf(column)));
     const std::shared_ptr<const ResultTable> table = m_model.cells().table();
-    const auto find = [table, columns, wanted] { return pairRows(*table, columns, wanted); };
+    const auto find = [table, columns = keyColumns(m_source), wanted] {
+        return pairRows(*table, columns, wanted);
+    };
     const PairedRows places = co_await whileAlive(this, onWorker(find));
     if (table != m_model.cells().table())
         co_return;
@@ -393,7 +438,38 @@ QString RowEdits::statements() const
 
 QString RowEdits::nameOf(int tableRow, const QList<SqlValue> &key) const
 {
-    return rowName(m_source, m_model.numberOfRow(tableRow), key);
+    return ::rowName(m_source, m_model.numberOfRow(tableRow), key);
+}
+
+QString RowEdits::rowName(const GridCell &cell) const
+{
+    const int number = isShown(cell) ? m_model.numberOfRow(cell.row) : 0;
+    const EditSource source = sourceOf(cell).value_or(EditSource());
+    return ::rowName(source, number, keyOfRow(*cell.rows.table(), source, cell.row));
+}
+
+QString RowEdits::placeOf(const EditSource &source) const
+{
+    const bool isFile = m_editor.session().profile().engine.isFile();
+    const QString schema = isFile && source.schema == "main"_L1 ? QString() : source.schema;
+    return u"the table %1 in the database %2"_s.arg(
+        schema.isEmpty() ? source.table : schema + u'.' + source.table,
+        isFile ? QFileInfo(source.database).fileName() : source.database);
+}
+
+QString RowEdits::editedPlace() const
+{
+    return placeOf(m_source);
+}
+
+QString RowEdits::selectedPlace() const
+{
+    const QList<quint32> &rows = m_model.selectedRows();
+    if (!m_shown.table() || m_shown.table()->isReadOnly() || rows.isEmpty())
+        return {};
+    const QString one
+        = rows.size() == 1 ? rowName(cellAt(int(rows.first()), 0)) : u"%1 rows"_s.arg(rows.size());
+    return one + " of "_L1 + placeOf(*m_shown.table());
 }
 
 void RowEdits::apply()

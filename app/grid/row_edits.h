@@ -18,6 +18,7 @@ class RowEdits : public QObject
     Q_PROPERTY(int count READ count NOTIFY changed)
     Q_PROPERTY(QString summary READ summary NOTIFY changed)
     Q_PROPERTY(QString readOnlyReason READ readOnlyReason NOTIFY changed)
+    Q_PROPERTY(QString selectedPlace READ selectedPlace NOTIFY changed)
     Q_PROPERTY(bool writing READ isWriting NOTIFY changed)
     Q_PROPERTY(QString errorText READ errorText NOTIFY changed)
 
@@ -28,6 +29,8 @@ public:
     QString summary() const; // "2 rows edited, 1 not in this result"
     // Why the shown rows cannot be written; empty as long as nobody knows.
     QString readOnlyReason() const { return m_shown.readOnlyReason(); }
+    // "Row 3 (id = 7) of the table orders in the database shop"; empty as long as nobody knows.
+    QString selectedPlace() const;
     bool isWriting() const { return m_sender.isWriting(); }
     QString errorText() const { return m_errorText; } // of the last apply
 
@@ -37,6 +40,7 @@ public:
     // long: its value can be read all the same.
     Q_INVOKABLE void openCell(int tableRow, int column);
     Q_INVOKABLE GridCell cellAt(int tableRow, int column) const;
+    Q_INVOKABLE QString rowName(const GridCell &cell) const; // "Row 3 (id = 7)"
     Q_INVOKABLE QString lockReason(const GridCell &cell) const;
     Q_INVOKABLE bool isWritable(int tableRow, int column) const
     {
@@ -53,11 +57,15 @@ public:
 
     // Where the changes go: at once for good, or into the open transaction.
     Q_INVOKABLE bool staysOpen() const;
+    Q_INVOKABLE QString editedPlace() const; // "the table orders in the database shop"
     Q_INVOKABLE QString statements() const; // the first of them, for the eye
     Q_INVOKABLE void apply();
     Q_INVOKABLE void cancelWriting() { m_sender.cancel(); }
     Q_INVOKABLE void deleteSelected() { m_selected.deleteRows(); }
     Q_INVOKABLE void duplicateSelected();
+
+    // The rows on the screen are about to go: the keyboard stands on this one.
+    Q_INVOKABLE void keepCursor(int tableRow);
 
 Q_SIGNALS:
     void changed();
@@ -65,7 +73,10 @@ Q_SIGNALS:
     void applied();
     void failed(const QString &message); // a deletion or a copy
     void noted(const QString &message);
+    void rowsTaken(); // the screen has other ones
     void rowWanted(int tableRow); // the grid goes there
+    // Where newer rows have the one that the keyboard stands on; -1: nowhere, or not known yet.
+    void cursorMoved(int tableRow);
 
 private:
     struct CellEdit
@@ -91,6 +102,7 @@ private:
     void dropSaved(bool uncommittedOnly);
     void dropEditsOf(const QBitArray &deleted);
     QCoro::Task<void> askAndOpen(int tableRow, int column);
+    QCoro::Task<void> settle();
     QCoro::Task<void> pair();
     QCoro::Task<void> applyAll();
     void publish();
@@ -102,6 +114,8 @@ private:
     void setCellValue(const GridCell &cell, const SqlValue &value);
     void compareWithStored();
     QString nameOf(int tableRow, const QList<SqlValue> &key) const;
+    QString placeOf(const EditSource &source) const;
+    QCoro::Task<void> findCursor();
 
     QueryEditorState &m_editor;
     QueryTab &m_tab;
@@ -116,5 +130,12 @@ private:
     FormerKeys m_formerKeys; // of the rows that were written in the open transaction
     PairedRows m_places; // in the shown table
     int m_wantedCell = 0; // counts: only the last one opens
+    struct Cursor
+    {
+        EditSource source;
+        WantedRow row;
+    };
+    std::optional<Cursor> m_leavingCursor; // of the rows that are about to go
+    std::optional<Cursor> m_cursor; // is looked for in the shown ones
     QString m_errorText;
 };

@@ -4,7 +4,7 @@
 
 #include <QSet>
 
-static QList<int> keyColumns(const EditSource &source)
+QList<int> keyColumns(const EditSource &source)
 {
     QList<int> columns;
     for (const QString &column : source.key)

@@ -26,5 +26,6 @@ struct SelectedRows
 SelectedChanges changesOf(RowChange::Kind kind, const EditSource &source,
                           const SelectedRows &selected);
 
-// The values that tell a row of the table from all others.
+// Where the values stand that tell a row of the table from all others.
+QList<int> keyColumns(const EditSource &source);
 QList<SqlValue> keyOfRow(const ResultTable &table, const EditSource &source, qint64 row);

@@ -32,8 +32,10 @@ Item {
 
         // Of the highest one in sight.
         readonly property real footerTop: SnackBar.footers.reduce((top, footer) => {
+            if (!footer?.visible) // or it is just going
+                return top;
             footer.y; // mapping an item's place does not tell when that changes
-            return footer.visible ? Math.min(top, footer.mapToItem(parent, 0, 0).y) : top;
+            return Math.min(top, footer.mapToItem(parent, 0, 0).y);
         }, parent.height)
 
         readonly property bool isHeld: hover.hovered || action.activeFocus

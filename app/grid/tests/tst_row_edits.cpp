@@ -616,10 +616,10 @@ private Q_SLOTS:
         window.shownType("ResultGrid")->forceActiveFocus();
         const QString sql = editor.currentTab()->document()->text();
         window.key(Qt::Key_Right);
-        window.type("42a");
+        window.type("a42");
         QTRY_VERIFY(window.shown("Edit name"));
         window.key(Qt::Key_Return);
-        QTRY_VERIFY(window.shown("42a"));
+        QTRY_VERIFY(window.shown("a42"));
         QCOMPARE(editor.currentTab()->document()->text(), sql);
 
         window.key(Qt::Key_F2);
@@ -712,6 +712,7 @@ private Q_SLOTS:
         press(Qt::Key_Delete);
         QTRY_VERIFY(window.shown("Are you sure you want to delete 5 selected row(s)? This will "
                                  "execute DELETE statements on the database.\n\n"
+                                 "5 rows of the table people in the database people.db.\n\n"
                                  "The search hides 4 of them."));
         window.choose("Cancel", "Cancel");
         press(Qt::Key_F, Qt::ControlModifier);
@@ -745,6 +746,64 @@ private Q_SLOTS:
         editor.executeAgain();
         press(Qt::Key_T, Qt::ControlModifier);
         QCOMPARE(editor.count(), 2);
+    }
+
+    void staysOnItsRow()
+    {
+        QueryEditorState &editor = openPeople(m_workspace.sqliteProfile("people"));
+        run(editor, "SELECT * FROM people ORDER BY name");
+        RowEdits &edits = editsOf(editor);
+        ViewWindow window(m_workspace.ui);
+        m_workspace.giveTo(window.view.engine());
+        window.show("Korvel.Sessions", "WorkspaceHostScreen");
+        QTRY_VERIFY(window.shownType("GridValueCell"));
+        window.shownType("ResultGrid")->forceActiveFocus();
+        const auto opens = [&window](const char *row) {
+            window.key(Qt::Key_Return);
+            const bool isOpen = QTest::qWaitFor([&] { return window.shown(row) != nullptr; });
+            window.key(Qt::Key_Escape);
+            return isOpen && QTest::qWaitFor([&] { return !window.shown(row); });
+        };
+
+        // A question that was answered with no marks nothing for the next one.
+        for (const char *row : {"Row 1 (id = 1)", "Row 3 (id = 3)"}) {
+            window.key(Qt::Key_Delete);
+            QTRY_VERIFY(window.shown("Delete Rows?"));
+            QTRY_VERIFY(window.shown(
+                QString(
+                    "Are you sure you want to delete 1 selected row(s)? This will execute DELETE "
+                    "statements on the database.\n\n%1 of the table people in the database "
+                    "people.db.")
+                    .arg(row)));
+            window.choose("Cancel", "Cancel");
+            QTRY_VERIFY(!window.shown("Delete Rows?"));
+            window.key(Qt::Key_Down);
+            window.key(Qt::Key_Down);
+        }
+
+        window.key(Qt::Key_Home);
+        window.key(Qt::Key_Up);
+        window.key(Qt::Key_Up);
+        QVERIFY(opens("Row 3 (id = 3)"));
+        edits.setCell(edits.cellAt(2, 1), "z");
+        apply(edits);
+        QTRY_COMPARE(shown(*ResultModels::modelOf(editor.currentTab()), 4), "z");
+        QTRY_COMPARE(valuesOf(window)->property("at").toPoint(), QPoint(0, 4));
+        QVERIFY(opens("Row 5 (id = 3)"));
+
+        // Where the row is gone, the next key opens none that came in its place.
+        run(editor, "DELETE FROM people WHERE id = 3");
+        run(editor, "SELECT * FROM people ORDER BY name");
+        QTRY_COMPARE(editor.currentTab()->result().count(), 4);
+        window.key(Qt::Key_Home);
+        QVERIFY(opens("Row 1 (id = 1)"));
+        awaited(adapterOf(editor)->queryIn(QString(), "DELETE FROM people WHERE id = 1"));
+        editor.refresh();
+        QTRY_COMPARE(editor.currentTab()->result().count(), 3);
+        QTRY_VERIFY(valuesOf(window)->property("isAway").toBool());
+        window.key(Qt::Key_Return);
+        QVERIFY(!valuesOf(window)->property("isAway").toBool());
+        QVERIFY(opens("Row 1 (id = 2)"));
     }
 
     void keepsEachMarkBesideItsRow()
