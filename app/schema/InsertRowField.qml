@@ -1,7 +1,8 @@
 import QtQuick
 import Korvel.Ui
 
-// One column of a new row: whether it gets a value, and which.
+// One column of a new row: whether it gets a value, and which. The Tab key leads from value to value;
+// F4 opens a menu with all that the buttons do.
 FocusScope {
     id: root
 
@@ -22,6 +23,13 @@ FocusScope {
 
     // Once: who ticks the box later goes on from there.
     Component.onCompleted: (included ? field : box).focus = true
+
+    Keys.onPressed: event => {
+        if (!included || event.key !== Qt.Key_F4)
+            return;
+        event.accepted = true;
+        menu.openBelow(button);
+    }
 
     implicitHeight: head.height + (field.visible ? field.height + Theme.spaceXs : 0)
 
@@ -44,6 +52,7 @@ FocusScope {
 
             text: root.name
             checked: root.included
+            isTabStop: !root.included || activeFocus
             onToggleRequested: checked => root.includedWanted(checked)
         }
         AppText {
@@ -80,6 +89,7 @@ FocusScope {
                 implicitHeight: 28
                 iconName: "auto_fix_high"
                 toolTip: "Presets & Generation"
+                isTabStop: false
                 onClicked: menu.openBelow(button)
             },
             AppIconButton {
@@ -88,6 +98,7 @@ FocusScope {
                 iconName: "code"
                 color: root.isRaw ? AppPalette.accentInk : AppPalette.secondaryText
                 toolTip: root.isRaw ? "SQL: sent as it stands" : "SQL"
+                isTabStop: false
                 Accessible.checkable: true
                 Accessible.checked: root.isRaw
                 onClicked: root.rawWanted(!root.isRaw)
@@ -111,6 +122,19 @@ FocusScope {
 
                 text: modelData
                 onTriggered: root.presetWanted(index)
+            }
+        }
+        AppMenuItem {
+            text: "SQL"
+            iconName: root.isRaw ? "check" : "code"
+            onTriggered: root.rawWanted(!root.isRaw)
+        }
+        AppMenuItem {
+            text: "Leave Out"
+            iconName: "clear"
+            onTriggered: {
+                root.includedWanted(false);
+                box.forceActiveFocus(Qt.TabFocusReason);
             }
         }
     }

@@ -229,6 +229,13 @@ void TestObjectActions::insertsARowAndShowsIt()
              "VALUES (NULL, NULL, NULL);");
     auto *form = page->findChild<InsertRowForm *>();
     m_window.type("Null"); // into the first value
+    for (const char *value : {"2024-02-29", "a b"}) {
+        m_window.key(Qt::Key_Tab);
+        m_window.type(value);
+    }
+    QCOMPARE(form->statement(),
+             "INSERT INTO \"public\".\"person\" (\"surname\", \"born\", \"note\")\n"
+             "VALUES ('Null', '2024-02-29', 'a b');");
     form->setValue(2, "2024-02-29");
     form->applyPreset(3, 1); // DEFAULT
     QVERIFY(m_window.press("Insert"));
