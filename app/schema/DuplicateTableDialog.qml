@@ -61,6 +61,12 @@ SchemaChangePage {
         FormNote {
             visible: text !== ""
             width: parent.width
+            text: source.loaded && root.copyIndexes ? source.missingInCopy() : ""
+            iconName: "info_outline"
+        }
+        FormNote {
+            visible: text !== ""
+            width: parent.width
             text: source.errorText || source.copyProblem
             iconName: "warning"
             tone: AppPalette.amber

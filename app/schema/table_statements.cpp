@@ -23,12 +23,16 @@ QCoro::Task<void> TableStatements::load()
     try {
         m_columns = co_await whileAlive(this, adapter->listColumns(m_database, m_schema, m_table));
         if (adapter && isSqliteType(adapter->dialect())) {
-            const QString read = u"SELECT sql FROM sqlite_master "
-                                 "WHERE type = 'table' AND name = %1"_s.arg(
+            const QString read = u"SELECT type, name, sql FROM sqlite_master "
+                                 "WHERE tbl_name = %1 AND sql IS NOT NULL ORDER BY name"_s.arg(
                                      textLiteral(adapter->dialect(), m_table));
             const auto texts = co_await whileAlive(this, adapter->queryIn(QString(), read));
-            if (texts->rowCount() > 0)
-                m_storedText = texts->cell(0, 0).toText();
+            for (qint64 row = 0; row < texts->rowCount(); ++row) {
+                if (texts->cell(row, 0).toText() == "table"_L1)
+                    m_storedText = texts->cell(row, 2).toText();
+                else
+                    m_besideTable.append(texts->cell(row, 1).toText());
+            }
         }
         m_isLoaded = true;
     } catch (const EngineError &error) {
@@ -48,6 +52,28 @@ QString TableStatements::copyProblem() const
         }
     }
     return {};
+}
+
+QString TableStatements::missingInCopy() const
+{
+    if (!m_session || !m_isLoaded)
+        return {};
+    const Dialect dialect = m_session->dialect();
+    if (isSqliteType(dialect)) {
+        return m_besideTable.isEmpty()
+            ? QString()
+            : u"The copy does not get: %1."_s.arg(m_besideTable.join(", "_L1));
+    }
+    if (isSqlServerType(dialect) || isOracleType(dialect))
+        return u"Of these, the copy gets the primary key alone."_s;
+    QStringList columns;
+    for (const ColumnSummary &column : m_columns) {
+        if (column.isForeignKey)
+            columns.append(column.name);
+    }
+    return columns.isEmpty()
+        ? QString()
+        : u"The copy does not get the foreign keys of: %1."_s.arg(columns.join(", "_L1));
 }
 
 bool TableStatements::hasColumn(const QString &name) const

@@ -26,6 +26,8 @@ public:
     QString errorText() const { return m_errorText; } // why it will never be loaded
 
     QString copyProblem() const; // why the table cannot be duplicated; empty: it can
+    // What a copy with its indexes and constraints lacks all the same; empty: nothing.
+    Q_INVOKABLE QString missingInCopy() const;
 
     Q_INVOKABLE bool hasColumn(const QString &name) const;
     // "*" without a column; a limit that is no number is 100.
@@ -48,6 +50,7 @@ private:
     QString m_table;
     QList<ColumnSummary> m_columns;
     QString m_storedText; // SQLite's own text of the table
+    QStringList m_besideTable; // what SQLite keeps in texts of their own: indexes, triggers
     bool m_isLoaded = false;
     QString m_errorText;
 };

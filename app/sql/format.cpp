@@ -66,6 +66,7 @@ private:
         bool isKept = false; // part of a statement that stays as it is, like the space in it
     };
 
+    bool isClientLine(QStringView text) const;
     bool keepStatements();
     bool isName(qsizetype word) const;
     QStringView codeBefore(qsizetype word) const;
@@ -118,6 +119,14 @@ static bool changesQuotes(QStringView statement)
         || statement.contains(u"standard_conforming_strings", Qt::CaseInsensitive);
 }
 
+// What would be a command of the server's own client, were it the first on its line.
+bool Formatter::isClientLine(QStringView text) const
+{
+    SqlToken first;
+    SqlLexer<char16_t>(m_dialect, unitsOf(text)).next(first);
+    return first.kind == TokenKind::ClientLine;
+}
+
 // False when nothing is left to format.
 bool Formatter::keepStatements()
 {
@@ -133,7 +142,8 @@ bool Formatter::keepStatements()
             break;
         const bool isKept = staysAsItIs(piece->kind, piece->text);
         keepsAll = keepsAll && isKept;
-        piece->beginsLine = isKept && piece->kind == TokenKind::Word;
+        piece->beginsLine = piece->kind == TokenKind::Word && !isClientLine(piece->text)
+            && !isClientLine(m_sql.sliced(statement.start));
         for (; isBefore(statement.start + statement.length); ++piece)
             piece->isKept = isKept;
         // A byte order mark ends a statement together with the space around it.
@@ -246,11 +256,8 @@ bool Formatter::mayBreakLine() const
     const auto lineStart = std::find_if(m_out.crbegin(), m_out.crend(), isLineBreak<QChar>).base();
     const QString line
         = m_out.sliced(lineStart - m_out.cbegin()).remove(QChar(byteOrderMark)).trimmed();
-    if (isSqlServerType(m_dialect)) {
-        SqlToken first;
-        SqlLexer<char16_t>(m_dialect, unitsOf(line)).next(first);
-        return first.kind != TokenKind::ClientLine;
-    }
+    if (isSqlServerType(m_dialect))
+        return !isClientLine(line);
     if (isOracleType(m_dialect))
         return line != u"/";
     return !isMySqlType(m_dialect) || !m_out.endsWith(u"--");

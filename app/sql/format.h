@@ -4,7 +4,8 @@
 
 #include <QString>
 
-// Starts each main clause on a new line and writes keywords in upper case. Only the white space
-// between tokens and the letter case of keywords change, never what a statement does. A statement
-// that begins with a comment or creates, alters, drops or truncates something stays as it is.
+// Starts each statement and each main clause on a new line and writes keywords in upper case. Only
+// the white space between tokens and the letter case of keywords change, never what a statement
+// does. A statement that begins with a comment or creates, alters, drops or truncates something
+// stays as it is.
 QString formatSql(const Dialect &dialect, QStringView sql);

@@ -130,11 +130,13 @@ void TestObjectActions::copiesAwkwardTables()
 void TestObjectActions::copiesWholeOrNotAtAll()
 {
     DatabaseSession *session = m_tree.open("PostgreSQL");
-    m_tree.stored("CREATE TABLE item (a int); INSERT INTO item VALUES (1)");
+    m_tree.stored("CREATE TABLE item (a int UNIQUE, b int REFERENCES item (a));"
+                  "INSERT INTO item VALUES (1)");
     m_tree.show();
     m_tree.activate(session, "Tables");
     m_tree.choose(session, "item", "Duplicate Table...");
     QTRY_VERIFY(m_window.shown("Duplicate") && m_window.shown("Duplicate")->isEnabled());
+    QVERIFY(m_window.shown("The copy does not get the foreign keys of: b."));
     auto *page = m_window.shownType("DuplicateTableDialog");
     QMetaObject::invokeMethod(page, "showStatement",
                               Q_ARG(QString, "CREATE TABLE one (a int); SELECT 1 / 0"));

@@ -72,6 +72,8 @@ void TestFormat::formats_data()
         u"SELECT id, name\nFROM users u\nLEFT\nJOIN orders o ON o.user_id = u.id\nWHERE u.active = true\nORDER BY name\nLIMIT 10"_s);
     row("delete", "mysql", u"delete from t where a is not null"_s,
         u"DELETE\nFROM t\nWHERE a IS NOT NULL"_s);
+    row("statements", "postgres", u"select 1; delete from t; with n as (select 1) table n"_s,
+        u"SELECT 1;\nDELETE\nFROM t;\nwith n AS (\nSELECT 1) TABLE n"_s);
     row("update", "postgres", u"update t set a = 1 where b like 'x%   y'"_s,
         u"UPDATE t\nSET a = 1\nWHERE b LIKE 'x%   y'"_s);
     row("insert", "mssql", u"insert\n into t (a) values (1)"_s, u"INSERT INTO t (a)\nVALUES (1)"_s);
