@@ -37,7 +37,7 @@ OracleWriter &OracleWriter::number(qint64 value)
 OracleWriter &OracleWriter::string(const QByteArray &bytes)
 {
     constexpr qsizetype longestInOnePiece = 252;
-    constexpr qsizetype longestChunk = 0xFFFF;
+    constexpr qsizetype longestChunk = 0x7FFF;
     if (bytes.size() <= longestInOnePiece)
         return byte(int(bytes.size())).raw(bytes);
     byte(254);
@@ -88,7 +88,13 @@ int oracleTypeNumber(const QString &declared)
         {"CLOB", 112},
         {"NCLOB", 112},
         {"BLOB", 113},
+        {"BFILE", 114},
         {"ROWID", 11},
+        {"UROWID", 208},
+        {"XMLTYPE", 109},
+        {"JSON", 119},
+        {"VECTOR", 127},
+        {"BOOLEAN", 252},
     };
     const QString type = declared.toUpper();
     if (type.startsWith("TIMESTAMP"_L1)) {
@@ -103,9 +109,50 @@ int oracleTypeNumber(const QString &declared)
     return 1;
 }
 
+int oracleColumnSize(const QString &declared)
+{
+    static const QRegularExpression length(u"\\(\\s*(\\d+)"_s);
+    switch (oracleTypeNumber(declared)) {
+    case 1:
+    case 23:
+    case 96: {
+        const QRegularExpressionMatch match = length.match(declared);
+        return (match.hasMatch() ? match.captured(1).toInt() : 4000)
+            * (isNationalType(declared) ? 2 : 1);
+    }
+    case 2:
+        return 22;
+    case 8:
+    case 24:
+    case 208:
+        return 0;
+    case 11:
+        return 10;
+    case 12:
+        return 7;
+    case 100:
+        return 4;
+    case 101:
+        return 8;
+    case 181:
+        return 13;
+    case 182:
+        return 5;
+    case 180:
+    case 183:
+    case 231:
+        return 11;
+    case 252:
+        return 1;
+    default:
+        return 4000;
+    }
+}
+
 bool isNationalType(const QString &declared)
 {
     return declared.startsWith("NCHAR"_L1, Qt::CaseInsensitive)
+        || declared.startsWith("NCLOB"_L1, Qt::CaseInsensitive)
         || declared.startsWith("NVARCHAR2"_L1, Qt::CaseInsensitive);
 }
 
@@ -248,9 +295,109 @@ QByteArray oracleValue(int type, const QVariant &value)
     }
 }
 
+bool isOracleLob(int type)
+{
+    return type == 112 || type == 113 || type == 119 || type == 127;
+}
+
+static constexpr qsizetype locatorHead = 40;
+
+static QByteArray locatorOf(const QByteArray &value, bool isText)
+{
+    QByteArray locator(locatorHead, '\0');
+    locator[6] = char(isText ? 0x80 : 0); // the text is not in UTF-8
+    return locator + value;
+}
+
+QByteArray oracleLobValue(const QByteArray &locator)
+{
+    return locator.sliced(locatorHead);
+}
+
+// The parts of a row's address.
+static void writeAddress(OracleWriter &out)
+{
+    out.number(73000).number(4).byte(0).number(300).number(12);
+}
+
+static void writeObject(OracleWriter &out, const QByteArray &text)
+{
+    const QByteArray data = text.isEmpty()
+        ? QByteArray()
+        : QByteArray::fromHex("8401FE00000000" "01" "00000004") + text; // XML as a text
+    out.counted(QByteArray(36, 't')).counted(text.isEmpty() ? "" : "object").counted({});
+    out.number(1).number(data.size()).number(1);
+    if (!data.isEmpty())
+        out.string(data);
+}
+
+QByteArray oracleCell(const OracleColumn &column, const QVariant &value, const OracleForm &form)
+{
+    const int own = oracleTypeNumber(column.type);
+    int type = form.type == 0 ? own : form.type;
+    if (isOracleLob(own) && !isOracleLob(type)) // whole, and so without a limit
+        type = own == 112 || own == 119 ? 8 : 24;
+    const bool isWide = isNationalType(column.type) || type == 112;
+    const QByteArray bytes = isWide ? wideText(value.toString()) : oracleValue(own, value);
+    const bool isNull = bytes.isEmpty();
+    OracleWriter cell;
+    switch (type) {
+    case 8:
+    case 24:
+        cell.string(bytes).number(isNull ? -1 : 0).number(isNull ? 1405 : 0);
+        return cell.bytes();
+    case 208:
+        cell.byte(isNull ? 0 : 1);
+        if (!isNull)
+            cell.byte(13).string(QByteArray::fromHex("0100011D2800040000012C000C"));
+        return cell.bytes();
+    default:
+        break;
+    }
+    if (oracleColumnSize(column.type) == 0)
+        return {};
+    switch (type) {
+    case 11:
+        cell.byte(isNull ? 0 : 13);
+        if (!isNull)
+            writeAddress(cell);
+        break;
+    case 109:
+        writeObject(cell, bytes);
+        break;
+    case 112:
+    case 113:
+    case 114:
+    case 119:
+    case 127: {
+        if (isNull) {
+            cell.number(0);
+            break;
+        }
+        const QByteArray locator = locatorOf(bytes, type == 112);
+        cell.number(locator.size());
+        if (form.hasSize && type != 114)
+            cell.number(type == 112 ? bytes.size() / 2 : bytes.size()).number(8060);
+        if (form.hasSize && (type == 119 || type == 127))
+            cell.string(bytes);
+        cell.string(locator);
+        break;
+    }
+    default:
+        cell.string(bytes);
+    }
+    return cell.bytes();
+}
+
 OracleMessages &OracleMessages::describe(const QList<OracleColumn> &columns)
 {
-    m_writer.byte(16).string("described").number(4000).number(columns.size());
+    m_writer.byte(16).string("described");
+    return this->columns(columns);
+}
+
+OracleMessages &OracleMessages::columns(const QList<OracleColumn> &columns)
+{
+    m_writer.number(4000).number(columns.size());
     if (!columns.isEmpty())
         m_writer.byte(0x33);
     for (qsizetype i = 0; i < columns.size(); ++i) {
@@ -258,14 +405,24 @@ OracleMessages &OracleMessages::describe(const QList<OracleColumn> &columns)
         const bool isFull = i % 2 == 1;
         const auto optional = [isFull](const char *text) { return isFull ? text : ""; };
         const QByteArray name = columns[i].name.toUtf8();
-        m_writer.byte(oracleTypeNumber(columns[i].type)).byte(0x80).byte(38).byte(0x81);
-        m_writer.number(4000).number(0).number(0x1'0000'0010).counted(optional("object"));
+        const int type = oracleTypeNumber(columns[i].type);
+        const bool isXml = type == 109;
+        m_writer.byte(type).byte(0x80).byte(38);
+        if (m_isOlder && QList<int>{2, 180, 181, 183, 231}.contains(type))
+            m_writer.number(-127);
+        else
+            m_writer.byte(0x81);
+        m_writer.number(oracleColumnSize(columns[i].type)).number(0).number(0x1000'0010);
+        m_writer.counted(isXml ? "the number of it" : optional("object"));
         const bool isNational = isNationalType(columns[i].type);
-        m_writer.number(1).number(isNational ? 2000 : 873).byte(isNational ? 2 : 1).number(1000);
+        const bool isText = QList<int>{1, 8, 96, 112}.contains(type);
+        m_writer.number(1).number(isNational ? 2000 : isText ? 873 : 0);
+        m_writer.byte(isNational ? 2 : isText ? 1 : 0).number(1000);
         if (m_fieldVersion >= 8)
             m_writer.number(0x3FFE);
         m_writer.byte(1).byte(int(name.size())).counted(name);
-        m_writer.counted(optional("SCHEMA")).counted(optional("TYPE")).number(i + 1).number(0);
+        m_writer.counted(isXml ? "SYS" : optional("SCHEMA"));
+        m_writer.counted(isXml ? "XMLTYPE" : optional("TYPE")).number(i + 1).number(0);
         if (m_fieldVersion >= 17)
             m_writer.counted(optional("DOMAINS")).counted(optional("DOMAIN"));
         if (m_fieldVersion >= 20) {
@@ -282,6 +439,21 @@ OracleMessages &OracleMessages::describe(const QList<OracleColumn> &columns)
     }
     m_writer.counted("\x78\x7A\x0C\x1F\x18\x3C\x3C");
     m_writer.number(1).number(0).number(70000).number(2).counted({});
+    return *this;
+}
+
+OracleMessages &OracleMessages::returned(const QByteArrayList &cells)
+{
+    constexpr int out = 16;
+    constexpr int in = 32;
+    m_writer.byte(11).byte(1).number(cells.size()).number(0).number(1).number(0).number(0).number(0);
+    for (const QByteArray &cell : cells)
+        m_writer.byte(cell.isNull() ? in : out);
+    m_writer.byte(7);
+    for (const QByteArray &cell : cells) {
+        if (!cell.isNull())
+            m_writer.raw(cell).number(0); // it was not too long
+    }
     return *this;
 }
 
@@ -311,18 +483,23 @@ OracleMessages &OracleMessages::row(const QByteArrayList &values, const QByteArr
     m_writer.byte(7);
     for (qsizetype i = 0; i < values.size(); ++i) {
         if (sent[i / 8] & 1 << i % 8)
-            m_writer.string(values[i]);
+            m_writer.raw(values[i]);
     }
     return *this;
 }
 
 OracleMessages &OracleMessages::end(const End &end)
 {
+    constexpr int isOver = 1;
+    constexpr int isInTransaction = 2;
     const bool hasFailed = end.error != 0 && end.error != 1403;
-    m_writer.byte(4).number(1).number(7).number(end.rows & 0x7FFFFFFF).number(end.error & 0xFFFF);
-    m_writer.number(0).number(0).number(end.cursor).number(end.place);
-    m_writer.raw(QByteArray(6, char(3)));
-    m_writer.number(73000).number(4).byte(0).number(300).number(12); // a row's address
+    m_writer.byte(4).number(isOver | (end.isInTransaction ? isInTransaction : 0)).number(7);
+    m_writer.number(end.rows & 0x7FFFFFFF).number(end.error & 0xFFFF);
+    m_writer.number(0).number(0).number(end.cursor);
+    m_writer.number(m_isOlder ? std::max(end.place, 0) : end.place);
+    const int flags = m_isOlder ? 0 : 3; // which older drivers take for the size of a number
+    m_writer.byte(3).byte(3).byte(flags).byte(flags).byte(3).byte(3);
+    writeAddress(m_writer);
     m_writer.number(0).byte(1).byte(2).number(0).number(1).counted(hasFailed ? "details" : "");
     if (hasFailed) {
         m_writer.number(2).byte(254).number(2).number(1).number(2).number(300).byte(0);
@@ -331,10 +508,8 @@ OracleMessages &OracleMessages::end(const End &end)
     } else {
         m_writer.number(0).number(0).number(0);
     }
-    m_writer.number(end.error);
-    if (m_fieldVersion >= 8)
-        m_writer.number(end.rows);
-    if (m_fieldVersion >= 14)
+    m_writer.number(end.error).number(end.rows);
+    if (m_fieldVersion >= 14 && !m_isOlder)
         m_writer.number(3).number(0xFFFFFFFF);
     if (end.error != 0)
         m_writer.string(end.message.toUtf8() + '\n');
@@ -350,13 +525,41 @@ OracleMessages &OracleMessages::status()
 OracleMessages &OracleMessages::warning(int number, const QByteArray &text)
 {
     m_writer.byte(15).number(number).number(text.size()).number(0);
-    if (!text.isEmpty())
+    if (m_isOlder)
+        m_writer.raw(text);
+    else if (!text.isEmpty())
         m_writer.string(text);
     return *this;
 }
 
-OracleMessages &OracleMessages::serverNote(const QByteArray &text)
+OracleMessages &OracleMessages::serverNotes()
 {
-    m_writer.byte(23).byte(4).counted(text);
+    const auto note = [this](int kind) -> OracleWriter & { return m_writer.byte(23).byte(kind); };
+    const auto settings = [this] {
+        for (const char *value : {"AL32UTF8", ""})
+            m_writer.counted("AUTH_NLS").counted(value).number(300);
+    };
+    note(1);
+    note(2).number(4).string("4711");
+    note(3);
+    note(4).number(0).byte(0).number(2).byte(1);
+    settings();
+    m_writer.number(0).number(70000).number(300);
+    note(5).number(0).byte(0).number(2).byte(1);
+    settings();
+    m_writer.number(1);
+    if (m_isOlder) // the two next without a length of their own
+        note(7).number(3).raw("abc");
+    else
+        note(7).counted(QByteArray(60, 't'));
+    note(8).number(0).byte(0).number(70000).number(0).byte(1);
+    m_writer.number(300);
+    if (m_isOlder)
+        m_writer.raw(QByteArray(300, 'r'));
+    else
+        m_writer.string(QByteArray(300, 'r'));
+    note(9).number(0).byte(0);
+    if (m_fieldVersion >= 16 && !m_isOlder)
+        note(10).number(0).byte(0).number(1).number(1LL << 40).number(7);
     return *this;
 }

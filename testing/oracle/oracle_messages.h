@@ -30,6 +30,9 @@ struct OracleColumn
 };
 
 int oracleTypeNumber(const QString &declared);
+// Of the space that a driver keeps for a value. A column of the size 0 has none, but for some types
+// whose values may have any size.
+int oracleColumnSize(const QString &declared);
 
 // Types whose texts go out in UTF-16, whatever the client asked for.
 bool isNationalType(const QString &declared);
@@ -39,6 +42,20 @@ QByteArray wideText(const QString &text);
 // the type; all else may be written as a text: "-1.5", "2022-12-31 23:59:59.5 +02:00", "1-6" for
 // years and months, "-3 04:05:06.7" for days.
 QByteArray oracleValue(int type, const QVariant &value);
+
+// The form in which a client has asked for a column.
+struct OracleForm
+{
+    int type = 0; // 0: its own
+    bool hasSize = false; // of a LOB, in front of its locator
+};
+
+// A value as it stands in a row, with whatever its type puts around its bytes.
+QByteArray oracleCell(const OracleColumn &column, const QVariant &value,
+                      const OracleForm &form = {});
+// The locator of a LOB is its value behind a head: nobody has to keep it. Texts are in UTF-16.
+QByteArray oracleLobValue(const QByteArray &locator);
+bool isOracleLob(int type); // whose rows come only when the client has said in which form
 
 // The messages that make up the answer to a statement. The fields that a client skips are filled as
 // well, so that a wrong step shows.
@@ -52,27 +69,34 @@ public:
         int error = 0;
         QString message = {};
         int place = -1; // in bytes of the statement
+        bool isInTransaction = false;
     };
 
-    explicit OracleMessages(int fieldVersion)
+    // `isOlder`: the scale of a column has its own length.
+    explicit OracleMessages(int fieldVersion, bool isOlder = false)
         : m_fieldVersion(fieldVersion)
+        , m_isOlder(isOlder)
     { }
 
     OracleMessages &describe(const QList<OracleColumn> &columns);
+    OracleMessages &columns(const QList<OracleColumn> &columns); // the same within another message
+    // Which of the variables of a block come back, and their values as cells; null: it is only read.
+    OracleMessages &returned(const QByteArrayList &cells);
     OracleMessages &rowHeader(const QByteArray &sentColumns = {}); // one bit for each column
-    // With the row before only what differs is sent. In the first row of an answer, the row header
+    // Of cells. With the row before only what differs is sent. In the first row of an answer, the row header
     // says so.
     OracleMessages &row(const QByteArrayList &values, const QByteArrayList &before = {},
                         bool isFirst = false);
     OracleMessages &end(const End &end); // message 4
     OracleMessages &status(); // message 9
     OracleMessages &warning(int number, const QByteArray &text);
-    OracleMessages &serverNote(const QByteArray &text); // a piggyback of the server
+    OracleMessages &serverNotes(); // one of each kind that a server hangs on its answers
 
     const QByteArray &bytes() const { return m_writer.bytes(); }
     OracleWriter &writer() { return m_writer; }
 
 private:
     const int m_fieldVersion;
+    const bool m_isOlder;
     OracleWriter m_writer;
 };

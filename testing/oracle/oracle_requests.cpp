@@ -52,6 +52,13 @@ void OracleRequest::raw(const char *field, const QByteArray &expected)
                        QString::fromLatin1(expected.toHex(' '))));
 }
 
+int OracleRequest::peek()
+{
+    const int first = byte("the first byte");
+    --m_place;
+    return first;
+}
+
 int OracleRequest::byte(const char *field)
 {
     return quint8(raw(field, 1)[0]);
@@ -69,15 +76,19 @@ void OracleRequest::zeros(const char *field, int count)
     raw(field, QByteArray(count, '\0'));
 }
 
-quint32 OracleRequest::number(const char *field, int mostDigits)
+quint64 OracleRequest::number(const char *field, int mostDigits)
 {
     const int size = byte(field);
     if (size > mostDigits || size == 3)
         fail(field, u"a number with the size %1"_s.arg(size));
-    quint32 value = 0;
+    quint64 value = 0;
     for (const char digit : raw(field, size))
         value = value << 8 | quint8(digit);
-    const int shortest = value == 0 ? 0 : value <= 0xFF ? 1 : value <= 0xFFFF ? 2 : 4;
+    const int shortest = value == 0 ? 0
+        : value <= 0xFF             ? 1
+        : value <= 0xFFFF           ? 2
+        : value <= 0xFFFFFFFF       ? 4
+                                    : 8;
     if (size != shortest)
         fail(field, u"%1 in %2 digits"_s.arg(value).arg(size));
     return value;
@@ -85,7 +96,7 @@ quint32 OracleRequest::number(const char *field, int mostDigits)
 
 void OracleRequest::expectNumber(const char *field, quint32 expected)
 {
-    const quint32 found = number(field);
+    const quint64 found = number(field);
     if (found != expected)
         fail(field, inPlaceOf(QString::number(found), QString::number(expected)));
 }
@@ -93,20 +104,20 @@ void OracleRequest::expectNumber(const char *field, quint32 expected)
 QByteArray OracleRequest::string(const char *field)
 {
     constexpr int longestInOnePiece = 252;
-    constexpr quint32 wholeChunk = 0xFFFF;
+    constexpr quint64 wholeChunk = 0x7FFF;
     const int size = byte(field);
     if (size <= longestInOnePiece)
         return raw(field, size);
     if (size != 254)
         fail(field, u"a string with the size %1"_s.arg(size));
     QByteArray bytes;
-    for (quint32 before = wholeChunk;;) {
-        const quint32 chunk = number(field);
+    for (quint64 before = wholeChunk;;) {
+        const quint64 chunk = number(field);
         if (chunk == 0)
             break;
         if (chunk > wholeChunk || before != wholeChunk)
             fail(field, u"a chunk of %1 bytes behind one of %2"_s.arg(chunk).arg(before));
-        bytes += raw(field, chunk);
+        bytes += raw(field, qsizetype(chunk));
         before = chunk;
     }
     if (bytes.size() <= longestInOnePiece)
@@ -125,9 +136,9 @@ QByteArray OracleRequest::pair(const char *key, quint32 flags)
 {
     expectNumber(key, quint32(qstrlen(key)));
     text(key, key);
-    const quint32 size = number(key);
+    const quint64 size = number(key);
     const QByteArray value = size > 0 ? string(key) : QByteArray();
-    if (value.size() != size)
+    if (quint64(value.size()) != size)
         fail(key, u"%1 bytes are announced, %2 come"_s.arg(size).arg(value.size()));
     expectNumber(key, flags);
     return value;
@@ -139,69 +150,103 @@ void OracleRequest::end()
         fail("the end", u"%1 bytes are left"_s.arg(m_part.size() - m_place));
 }
 
-OracleConnect readOracleConnect(const QByteArray &packet)
+OracleConnect readOracleConnect(const QByteArray &packet,
+                                const std::function<QByteArray()> &nextPart)
 {
     QByteArray left = packet;
     OracleRequest request(u"CONNECT"_s, [&left] { return std::exchange(left, {}); });
-    const auto fixed = [&request](const char *field, int size, quint32 expected) {
+    const auto field = [&request](const char *name, int size) {
         quint32 found = 0;
-        for (const char digit : request.raw(field, size))
+        for (const char digit : request.raw(name, size))
             found = found << 8 | quint8(digit);
-        if (found != expected)
-            request.fail(field, inPlaceOf(QString::number(found), QString::number(expected)));
+        return found;
+    };
+    const auto fixed = [&](const char *name, int size, quint32 expected) {
+        if (const quint32 found = field(name, size); found != expected)
+            request.fail(name, inPlaceOf(QString::number(found), QString::number(expected)));
+    };
+    const auto atLeast = [&](const char *name, int size, quint32 least) {
+        const quint32 found = field(name, size);
+        if (found < least)
+            request.fail(name, QString::number(found));
+        return found;
     };
     constexpr int head = 74;
-    const int size = int(packet.size()) - head;
-    if (size <= 0)
-        request.fail("connect data", u"there are none"_s);
+    constexpr quint32 mostInPacket = 230;
     fixed("length", 2, quint32(packet.size()));
     fixed("checksum", 2, 0);
     fixed("type", 1, 1);
     fixed("flags", 1, 0);
     fixed("header checksum", 2, 0);
-    fixed("version", 2, 319);
+    OracleConnect connect{.version = int(atLeast("version", 2, 318))};
     fixed("lowest version", 2, 300);
-    fixed("service options", 2, 1);
-    fixed("SDU", 2, 8192);
-    fixed("TDU", 2, 32767);
-    fixed("characteristics", 2, 0);
+    field("service options", 2);
+    atLeast("SDU", 2, 512);
+    atLeast("TDU", 2, 255);
+    field("characteristics", 2);
     fixed("line turnaround", 2, 0);
     fixed("the value one", 2, 1);
-    fixed("length of the connect data", 2, quint32(size));
+    const quint32 size = atLeast("length of the connect data", 2, 1);
     fixed("place of the connect data", 2, head);
-    fixed("230", 2, 230);
-    fixed("zero behind 230", 2, 0);
-    fixed("first connect flags", 1, 4);
-    fixed("second connect flags", 1, 4);
+    field("most data that may come back", 4);
+    field("connect flags", 2);
     request.zeros("reserved", 24);
-    fixed("SDU of 32 bits", 4, 8192);
-    fixed("TDU of 32 bits", 4, 32767);
-    request.zeros("reserved", 8);
+    atLeast("SDU of 32 bits", 4, 512);
+    atLeast("TDU of 32 bits", 4, 255);
+    field("more connect flags", 8);
 
-    static const QRegularExpression form(
-        u"^\\(DESCRIPTION=\\(ADDRESS=\\(PROTOCOL=(TCPS?)\\)\\(HOST=([^()]+)\\)\\(PORT=(\\d+)\\)\\)"
-        "\\(CONNECT_DATA=\\((?:SERVICE_NAME|SID)=([^()]+)\\)\\)\\)$"_s);
-    const QString text = QString::fromUtf8(request.raw("connect data", size));
-    const QRegularExpressionMatch match = form.match(text);
-    if (!match.hasMatch())
-        request.fail("connect data", text);
+    const QByteArray data
+        = size > mostInPacket ? nextPart() : request.raw("connect data", qsizetype(size));
+    if (quint32(data.size()) != size)
+        request.fail("connect data", u"%1 bytes in place of %2"_s.arg(data.size()).arg(size));
     request.end();
-    return {match.captured(4), match.captured(1), match.captured(2)};
+    const auto part = [&](const char *key) {
+        const QRegularExpression form(u"\\((?:%1)=([^()]+)\\)"_s.arg(QLatin1String(key)),
+                                      QRegularExpression::CaseInsensitiveOption);
+        const QRegularExpressionMatch match = form.match(QString::fromUtf8(data));
+        if (!match.hasMatch())
+            request.fail(key, QString::fromUtf8(data));
+        return match.captured(1);
+    };
+    if (!data.startsWith("(DESCRIPTION=") || data.count('(') != data.count(')'))
+        request.fail("connect data", QString::fromUtf8(data));
+    connect.service = part("SERVICE_NAME|SID");
+    connect.protocol = part("PROTOCOL").toUpper();
+    connect.host = part("HOST");
+    return connect;
+}
+
+bool readOracleServices(OracleRequest &request)
+{
+    request.rename(u"network services"_s);
+    if (request.peek() != 0xDE)
+        return false;
+    request.raw("the mark", QByteArray::fromHex("DEADBEEF"));
+    const int size = qFromBigEndian<quint16>(request.raw("length", 2).constData());
+    request.raw("the services", size - 6);
+    request.end();
+    return true;
 }
 
 void readOracleProtocol(OracleRequest &request)
 {
     request.rename(u"protocol request"_s);
-    request.raw("the message", oracleBytes("protocol-request"));
+    request.raw("the versions", QByteArray::fromHex("010600"));
+    while (request.byte("name of the driver") != 0) { }
     request.end();
 }
 
-static QList<int> laterDataTypes()
+// Their forms make up the answers: a server that misses one would write an older form.
+static QList<int> neededDataTypes()
 {
     static constexpr std::pair<int, int> ranges[]
-        = {{290, 294}, {298, 313}, {315, 323}, {327, 329}, {331, 331}, {333, 346},
-           {348, 349}, {354, 355}, {359, 359}, {363, 363}, {380, 391}, {393, 401},
-           {404, 407}, {413, 427}, {429, 433}, {449, 450}, {454, 463}, {466, 473}};
+        = {{1, 12},    {23, 33},   {39, 41},   {94, 97},   {100, 102}, {108, 117}, {119, 120},
+           {152, 156}, {178, 190}, {195, 198}, {208, 208}, {231, 233}, {252, 252}, {290, 294},
+           {298, 313}, {315, 323}, {327, 329}, {331, 331}, {333, 346}, {348, 349}, {354, 355},
+           {359, 359}, {363, 363}, {380, 391}, {393, 401}, {404, 407}, {413, 427}, {429, 433},
+           {449, 450}, {454, 463}, {466, 486}, {490, 496}, {498, 502}, {509, 510}, {513, 514},
+           {516, 543}, {560, 560}, {563, 565}, {572, 576}, {578, 585}, {590, 605}, {611, 616},
+           {622, 632}, {636, 640}};
     QList<int> types;
     for (const auto &[first, last] : ranges) {
         for (int type = first; type <= last; ++type)
@@ -210,129 +255,144 @@ static QList<int> laterDataTypes()
     return types;
 }
 
-void readOracleDataTypes(OracleRequest &request, bool marksEnds)
+OracleForms readOracleDataTypes(OracleRequest &request, int fieldVersion, bool marksEnds)
 {
+    constexpr int fieldVersionPlace = 7;
+    constexpr int marksPlace = 40;
+    constexpr int marksBit = 0x20;
     request.rename(u"data types"_s);
     request.byte("message type", 2);
     request.raw("character set", oracleBytes("charset-utf8"));
     request.raw("national character set", oracleBytes("charset-utf8"));
-    request.byte("encoding flags", 3);
-    request.byte("size of the compile-time capabilities", 53);
-    request.raw("compile-time capabilities",
-                oracleBytes(marksEnds ? "compile-capabilities-end" : "compile-capabilities"));
-    request.byte("size of the runtime capabilities", 7);
-    request.raw("runtime capabilities", oracleBytes("runtime-capabilities"));
+    const int encoding = request.byte("encoding flags");
+    if (encoding != 1 && encoding != 3)
+        request.fail("encoding flags", QString::number(encoding));
+    const QByteArray compiled = request.string("compile-time capabilities");
+    if (compiled.size() <= marksPlace || ((compiled[marksPlace] & marksBit) != 0) != marksEnds)
+        request.fail("compile-time capabilities", QString::fromLatin1(compiled.toHex(' ')));
+    request.string("runtime capabilities");
 
-    static constexpr int firstTypes[]
-        = {1, 2, 8, 12, 23, 24, 25, 26, 27, 28, 29, 30, 31, 32, 33, 10, 11, 40, 41, 117, 120};
-    constexpr int rows = 316;
     QSet<int> found;
-    for (int row = 0; row < rows; ++row) {
-        const QByteArray bytes = request.raw("a data type", 8);
-        const auto part
-            = [&bytes](int i) { return qFromBigEndian<quint16>(bytes.constData() + 2 * i); };
-        const int type = part(0);
-        const bool isKnownPlace = row < int(std::size(firstTypes));
-        const bool isTen = type == 2 || type == 12 || type == 27;
-        const bool isKnown = isKnownPlace || laterDataTypes().contains(type);
-        if (type == 0 || part(1) != type || part(3) != 0 || (part(2) != 1 && part(2) != 10)
-            || (isKnownPlace && type != firstTypes[row]) || (isKnown && (part(2) == 10) != isTen))
-            request.fail("a data type", QString::fromLatin1(bytes.toHex(' ')));
+    for (;;) {
+        const auto number = [&request] {
+            return int(qFromBigEndian<quint16>(request.raw("a data type", 2).constData()));
+        };
+        const int type = number();
+        if (type == 0)
+            break;
+        const int converted = number();
+        const int form = number();
+        const bool isInside = type >= 256;
+        if (number() != 0 || converted == 0 || (form != 1 && form != 10)
+            || (isInside && (converted != type || form != 1)) || found.contains(type))
+            request.fail("a data type", u"%1, %2, %3"_s.arg(type).arg(converted).arg(form));
         found.insert(type);
     }
-    for (const int type : laterDataTypes()) {
+    for (const int type : neededDataTypes()) {
         if (!found.contains(type))
             request.fail("the data types", u"%1 is missing"_s.arg(type));
     }
-    request.zeros("end of the data types", 2);
     request.end();
+    return {std::min(fieldVersion, int(compiled[fieldVersionPlace])), encoding == 1};
 }
 
-static void readFunction(OracleRequest &request, int sequence, int fieldVersion)
+static void readFunction(OracleRequest &request, int &sequence, const OracleForms &forms)
 {
-    request.byte("sequence number", sequence & 0xFF);
-    if (fieldVersion >= 18)
+    const int found = request.byte("sequence number");
+    if (sequence != 0 && found != sequence)
+        request.fail("sequence number",
+                     inPlaceOf(QString::number(found), QString::number(sequence)));
+    sequence = found == 0xFF ? 1 : found + 1;
+    if (forms.fieldVersion >= 18)
         request.byte("token number", 0);
 }
 
-static constexpr quint32 loginMode = 0x101;
-
-QString readOraclePhaseOne(OracleRequest &request, int sequence, int fieldVersion)
+// Older drivers send the bytes alone, whose number stands further in front.
+static QByteArray readText(OracleRequest &request, const char *field, const OracleForms &forms,
+                           quint64 size)
 {
-    request.rename(u"AUTH_PHASE_ONE"_s);
+    const QByteArray text
+        = forms.isOlder ? request.raw(field, qsizetype(size)) : request.string(field);
+    if (quint64(text.size()) != size)
+        request.fail(field, u"%1 bytes are announced"_s.arg(size));
+    return text;
+}
+
+// The user, and the pairs by their keys.
+static QString readLogin(OracleRequest &request, int function, int &sequence,
+                         const OracleForms &forms, QHash<QByteArray, QByteArray> &pairs)
+{
+    constexpr quint64 logsOn = 0x01;
     request.byte("message type", 3);
-    request.byte("function", 118);
-    request.byte("sequence number", sequence);
-    if (fieldVersion >= 18)
-        request.byte("token number", 0);
+    request.byte("function", function);
+    readFunction(request, sequence, forms);
     const int hasUser = request.byte("user present");
-    const quint32 size = request.number("user length");
+    const quint64 size = request.number("user length");
     if (hasUser != int(size > 0))
         request.fail("user present", QString::number(hasUser));
-    request.expectNumber("mode", loginMode);
-    request.byte("fixed", 1);
-    request.expectNumber("count of pairs", 5);
-    request.byte("fixed", 0);
-    request.byte("fixed", 1);
-    const QByteArray user = hasUser ? request.string("user") : QByteArray();
-    if (user.size() != size)
-        request.fail("user", u"%1 bytes are announced"_s.arg(size));
-    for (const char *key : {"AUTH_TERMINAL", "AUTH_PROGRAM_NM", "AUTH_MACHINE"}) {
-        if (request.pair(key).isEmpty())
-            request.fail(key, u"has no value"_s);
+    if (!(request.number("mode") & logsOn))
+        request.fail("mode", u"is no login"_s);
+    request.byte("pairs present", 1);
+    quint64 count = request.number("count of pairs");
+    request.byte("values wanted");
+    request.byte("their lengths wanted", 1);
+    const QByteArray user = hasUser ? readText(request, "user", forms, size) : QByteArray();
+    for (; count > 0; --count) {
+        const quint64 keySize = request.number("a key");
+        const QByteArray key = request.string("a key");
+        if (quint64(key.size()) != keySize)
+            request.fail("a key", QString::fromUtf8(key));
+        const quint64 valueSize = request.number(key.constData());
+        const QByteArray value = valueSize > 0 ? request.string(key.constData()) : QByteArray();
+        if (quint64(value.size()) != valueSize)
+            request.fail(key.constData(), u"%1 bytes are announced"_s.arg(valueSize));
+        request.number(key.constData());
+        pairs.insert(key, value);
     }
-    bool isNumber = false;
-    request.pair("AUTH_PID").toLongLong(&isNumber);
-    if (!isNumber)
-        request.fail("AUTH_PID", u"is no number"_s);
-    request.pair("AUTH_SID");
     request.end();
     return QString::fromUtf8(user);
 }
 
-OraclePhaseTwo readOraclePhaseTwo(OracleRequest &request, int sequence, int fieldVersion,
+QString readOraclePhaseOne(OracleRequest &request, int &sequence, const OracleForms &forms)
+{
+    request.rename(u"AUTH_PHASE_ONE"_s);
+    QHash<QByteArray, QByteArray> pairs;
+    const QString user = readLogin(request, 118, sequence, forms, pairs);
+    for (const char *key : {"AUTH_TERMINAL", "AUTH_PROGRAM_NM", "AUTH_MACHINE", "AUTH_PID"}) {
+        if (pairs.value(key).isEmpty())
+            request.fail(key, u"has no value"_s);
+    }
+    return user;
+}
+
+OraclePhaseTwo readOraclePhaseTwo(OracleRequest &request, int &sequence, const OracleForms &forms,
                                   const QString &user, int verifier)
 {
     request.rename(u"AUTH_PHASE_TWO"_s);
-    const bool hasSpeedyKey = verifier == 0x4815;
-    const QByteArray name = user.toUtf8();
-    request.byte("message type", 3);
-    request.byte("function", 115);
-    readFunction(request, sequence, fieldVersion);
-    request.byte("user present", name.isEmpty() ? 0 : 1);
-    request.expectNumber("user length", quint32(name.size()));
-    request.expectNumber("mode", loginMode);
-    request.byte("pairs present", 1);
-    request.expectNumber("count of pairs", hasSpeedyKey ? 7 : 6);
-    request.byte("fixed", 1);
-    request.byte("fixed", 1);
-    if (!name.isEmpty())
-        request.text("user", name);
-
-    const auto hex = [&request](const char *key, quint32 flags, qsizetype size) {
+    QHash<QByteArray, QByteArray> pairs;
+    if (readLogin(request, 115, sequence, forms, pairs) != user)
+        request.fail("user", u"is another one"_s);
+    const auto hex = [&](const char *key, qsizetype size) {
         static const QRegularExpression digits(u"^(?:[0-9A-F]{32})+$"_s);
-        const QByteArray value = request.pair(key, flags);
+        const QByteArray value = pairs.value(key);
         if (!digits.match(QString::fromLatin1(value)).hasMatch()
             || (size > 0 && value.size() != size))
             request.fail(key, u"%1 characters, or no hex digits"_s.arg(value.size()));
         return value;
     };
-    const auto form = [&request](const char *key, quint32 flags, const char *pattern) {
-        const QString value = QString::fromUtf8(request.pair(key, flags));
+    const auto form = [&](const char *key, const char *pattern) {
+        const QString value = QString::fromUtf8(pairs.value(key));
         if (!QRegularExpression(QLatin1String(pattern)).match(value).hasMatch())
             request.fail(key, value);
     };
-    OraclePhaseTwo result;
-    result.sessionKey = hex("AUTH_SESSKEY", 1, 64);
-    if (hasSpeedyKey)
-        result.speedyKey = hex("AUTH_PBKDF2_SPEEDY_KEY", 0, 160);
-    form("SESSION_CLIENT_CHARSET", 0, "^873\\z");
-    form("SESSION_CLIENT_DRIVER_NAME", 0,
-         "^(?=.{25}\\z)korvel-oracle : \\d+\\.\\d+\\.\\d+ [A-Za-z]{3}\\z");
-    form("SESSION_CLIENT_VERSION", 0, "^111149056\\z");
-    form("AUTH_ALTER_SESSION", 1, "^ALTER SESSION SET TIME_ZONE ='[+-]\\d\\d:[0-5]\\d'\\x00\\z");
-    result.password = hex("AUTH_PASSWORD", 0, 0);
-    request.end();
+    OraclePhaseTwo result{.sessionKey = hex("AUTH_SESSKEY", 64)};
+    if (verifier == 0x4815)
+        result.speedyKey = hex("AUTH_PBKDF2_SPEEDY_KEY", 160);
+    form("SESSION_CLIENT_CHARSET", "^873\\z");
+    form("SESSION_CLIENT_DRIVER_NAME", "^\\S.* : \\S");
+    form("SESSION_CLIENT_VERSION", "^\\d+\\z");
+    form("AUTH_ALTER_SESSION", "^(?:ALTER SESSION SET TIME_ZONE ='[+-]\\d\\d:[0-5]\\d'\\x00)?\\z");
+    result.password = hex("AUTH_PASSWORD", 0);
     return result;
 }
 
@@ -351,95 +411,233 @@ bool isOracleQuery(const QString &sql)
     return query.match(withoutBeginning(sql)).hasMatch();
 }
 
-static void readExecute(OracleRequest &request, OracleCall &call, int fieldVersion,
-                        const std::function<QString(quint32 cursor)> &statementOf)
+static bool isBlock(const QString &sql)
 {
-    const quint32 options = request.number("options");
-    call.cursor = request.number("cursor");
+    static const QRegularExpression block(u"^(?:BEGIN|DECLARE|CALL)\\b"_s,
+                                          QRegularExpression::CaseInsensitiveOption);
+    return block.match(withoutBeginning(sql)).hasMatch();
+}
+
+static QList<OracleVariable> readVariables(OracleRequest &request, quint64 count,
+                                           const OracleForms &forms)
+{
+    constexpr quint64 sizeOfLobs = 0x2000000;
+    QList<OracleVariable> variables;
+    for (; count > 0; --count) {
+        OracleVariable variable{.type = request.byte("type of a variable")};
+        request.byte("flags of a variable", 1);
+        request.zeros("precision and scale of a variable", 2);
+        variable.size = quint32(request.number("size of a variable"));
+        request.expectNumber("elements of a variable", 0);
+        variable.wantsSize = request.number("more flags of a variable", 8) & sizeOfLobs;
+        if (request.number("object type of a variable") > 0)
+            request.string("object type of a variable");
+        request.number("version of a variable");
+        const quint64 characters = request.number("character set of a variable");
+        const int form = request.byte("character set form of a variable");
+        if (form > 2 || characters != (form == 0 ? 0 : 873))
+            request.fail("character set of a variable", QString::number(characters));
+        variable.isNational = form == 2;
+        request.number("characters of a variable");
+        if (forms.fieldVersion >= 8)
+            request.expectNumber("id of a variable", 0);
+        variables.append(variable);
+    }
+    return variables;
+}
+
+// Long values come behind all others.
+static void readBound(OracleRequest &request, OracleCall &call, quint64 times)
+{
+    constexpr quint32 mostInPlace = 32767;
+    for (; times > 0; --times) {
+        request.byte("bound values", 7);
+        QByteArrayList values(call.variables.size());
+        for (const bool isLong : {false, true}) {
+            for (qsizetype i = 0; i < values.size(); ++i) {
+                if ((call.variables[i].size > mostInPlace) == isLong)
+                    values[i] = request.string("a bound value");
+            }
+        }
+        call.bound.append(values);
+    }
+}
+
+static void readExecute(OracleRequest &request, OracleCall &call, const OracleForms &forms,
+                        const std::function<OracleKnownCursor(quint32 cursor)> &cursorOf)
+{
+    constexpr quint32 parses = 0x01;
+    constexpr quint32 binding = 0x08;
+    constexpr quint32 defining = 0x10;
+    constexpr quint32 executing = 0x20;
+    constexpr quint32 fetching = 0x40;
+    constexpr quint32 committing = 0x100;
+    constexpr quint32 bindsInBlock = 0x400;
+    constexpr quint32 noBlock = 0x8000;
+    const auto options = quint32(request.number("options"));
+    call.cursor = quint32(request.number("cursor"));
     const bool isNew = call.cursor == 0;
-    request.byte("SQL present", isNew ? 1 : 0);
-    const quint32 size = request.number("SQL length");
+    const bool hasText = request.byte("SQL present");
+    if (isNew && !hasText)
+        request.fail("SQL present", u"0 in place of 1"_s);
+    const quint64 size = request.number("SQL length");
     request.byte("execution array present", 1);
     request.expectNumber("execution array length", 13);
     request.zeros("three absent pointers", 3);
-    const quint32 prefetched = request.number("prefetched rows");
+    const auto prefetched = int(request.number("prefetched rows"));
     request.expectNumber("maximum long size", 0x7FFFFFFF);
-    request.byte("binds present", 0);
-    request.expectNumber("count of binds", 0);
-    // Absent pointers and counts of nothing: each is one zero byte.
-    request.zeros("pointers and counts behind the binds", 6 + 2 + 3 + 1 + 1 + 2 + 1 + 1 + 1);
-    if (fieldVersion >= 8)
+    const int hasBinds = request.byte("binds present");
+    const quint64 binds = request.number("count of binds");
+    request.zeros("pointers behind the binds", 5);
+    const int hasDefines = request.byte("defines present");
+    const quint64 defines = request.number("count of defines");
+    if (hasBinds != int(binds > 0) || hasDefines != int(defines > 0))
+        request.fail("count of binds and defines", u"is not as announced"_s);
+    request.zeros("registration and objects", 2);
+    request.byte("length of the objects wanted", 1);
+    request.zeros("pointers and counts behind the objects", 8);
+    if (forms.fieldVersion >= 8)
         request.zeros("the fields of version 8", 5);
-    if (fieldVersion >= 9)
+    if (forms.fieldVersion >= 9)
         request.zeros("the fields of version 9", 2);
-    const QByteArray text = isNew ? request.string("SQL") : QByteArray();
-    if (text.size() != size)
-        request.fail("SQL length", inPlaceOf(QString::number(size), QString::number(text.size())));
-    call.sql = isNew ? QString::fromUtf8(text) : statementOf(call.cursor);
-    if (isNew && call.sql.toUtf8() != text)
+    const QByteArray text = hasText ? readText(request, "SQL", forms, size) : QByteArray();
+    const OracleKnownCursor known = isNew ? OracleKnownCursor() : cursorOf(call.cursor);
+    call.sql = hasText ? QString::fromUtf8(text) : known.sql;
+    if (hasText && call.sql.toUtf8() != text)
         request.fail("SQL", u"is no UTF-8"_s);
 
     call.isQuery = isOracleQuery(call.sql);
-    const quint32 expected = (isNew ? 0x21 : 0x20) | (call.isQuery ? 0x40 : 0x8000);
-    if (options != expected)
+    call.commits = options & committing;
+    const bool executes = isNew || hasText || options & executing; // or reads on
+    if (defines > 0)
+        call.kind = OracleCall::Define;
+    else if (!executes)
+        call.kind = OracleCall::Fetch;
+    const quint32 expected = (hasText ? parses : 0) | (defines > 0 ? defining : executes ? executing : 0)
+        | (isBlock(call.sql) ? (binds > 0 ? bindsInBlock : 0) : noBlock) | (binds > 0 ? binding : 0)
+        | (call.isQuery && defines == 0 ? fetching : 0);
+    if ((options & ~quint32(defines > 0 ? committing | fetching : committing)) != expected)
         request.fail("options",
                      inPlaceOf(QString::number(options, 16), QString::number(expected, 16)));
-    call.rows = call.isQuery ? 50 : 1;
-    if (prefetched != quint32(call.rows))
-        request.fail("prefetched rows", QString::number(prefetched));
-    const quint32 entries[13] = {isNew ? 1U : 0U,
-                                 !call.isQuery ? 1U
-                                     : isNew   ? 0U
-                                               : 50U,
-                                 0,
-                                 0,
-                                 0,
-                                 0,
-                                 0,
-                                 call.isQuery ? 1U : 0U,
-                                 0,
-                                 0x8000,
-                                 0,
-                                 0,
-                                 0};
-    for (int i = 0; i < 13; ++i)
-        request.expectNumber(qPrintable(u"execution array, entry %1"_s.arg(i)), entries[i]);
+    call.rows = options & fetching ? prefetched : 0;
+    request.expectNumber("execution array, entry 0", hasText ? 1 : 0);
+    const quint64 times = request.number("execution array, entry 1");
+    if (call.isQuery ? times != quint64(isNew ? 0 : prefetched) : times == 0)
+        request.fail("execution array, entry 1", QString::number(times));
+    const quint32 entries[11]
+        = {0, 0, 0, 0, 0, call.isQuery ? 1U : 0U, 0, call.kind == OracleCall::Execute ? 0x8000U : 0U, 0, 0, 0};
+    for (int i = 0; i < 11; ++i)
+        request.expectNumber(qPrintable(u"execution array, entry %1"_s.arg(i + 2)), entries[i]);
+    call.variables = readVariables(request, binds + defines, forms);
+    if (binds > 0)
+        readBound(request, call, call.isQuery ? 1 : times);
 }
 
-OracleCall readOracleCall(OracleRequest &request, int &sequence, int fieldVersion,
-                          const std::function<QString(quint32 cursor)> &statementOf)
+// A known statement with new values.
+static void readRepetition(OracleRequest &request, OracleCall &call, bool fetches,
+                           const std::function<OracleKnownCursor(quint32 cursor)> &cursorOf)
 {
+    call.cursor = quint32(request.number("cursor"));
+    const quint64 times = request.number("times or rows");
+    request.expectNumber("first options", fetches ? 0x20 : 0);
+    call.commits = request.number("second options") == 1;
+    const OracleKnownCursor known = cursorOf(call.cursor);
+    call.sql = known.sql;
+    call.isQuery = isOracleQuery(call.sql);
+    call.rows = fetches ? int(times) : 0;
+    call.variables = known.bound;
+    if (!known.bound.isEmpty())
+        readBound(request, call, fetches ? 1 : times);
+}
+
+static void readLobCall(OracleRequest &request, OracleCall &call)
+{
+    request.byte("LOB present", 1);
+    const quint64 size = request.number("length of the locator");
+    request.zeros("other LOB and short places", 4);
+    request.zeros("pointers of a new LOB", 3);
+    const quint64 operation = request.number("operation");
+    if (operation != 1 && operation != 2)
+        request.fail("operation", QString::number(operation, 16));
+    call.kind = operation == 1 ? OracleCall::LobLength : OracleCall::LobRead;
+    request.zeros("system change number", 2);
+    call.start = request.number("start", 8);
+    request.expectNumber("start in the other LOB", 0);
+    request.byte("amount present", 1);
+    request.zeros("array of LOBs", 6);
+    call.locator = request.raw("locator", qsizetype(size));
+    call.amount = request.number("amount", 8);
+}
+
+OracleCall readOracleCall(OracleRequest &request, int &sequence, const OracleForms &forms,
+                          const std::function<OracleKnownCursor(quint32 cursor)> &cursorOf)
+{
+    enum Function {
+        Repeat = 4,
+        Fetch = 5,
+        Logoff = 9,
+        Commit = 14,
+        Rollback = 15,
+        RepeatAndFetch = 78,
+        Execute = 94,
+        LobCall = 96,
+        Close = 105,
+        Ping = 147
+    };
     OracleCall call;
     request.rename(u"request"_s);
     int type = request.byte("message type");
     if (type == 17) {
         request.rename(u"close cursors"_s);
-        request.byte("function", 105);
-        readFunction(request, sequence++, fieldVersion);
+        request.byte("function", Close);
+        readFunction(request, sequence, forms);
         request.byte("list present", 1);
-        const quint32 count = request.number("count");
+        const quint64 count = request.number("count");
         if (count == 0)
             request.fail("count", u"nothing to close"_s);
-        for (quint32 i = 0; i < count; ++i)
-            call.closed.append(request.number("cursor"));
+        for (quint64 i = 0; i < count; ++i)
+            call.closed.append(quint32(request.number("cursor")));
         type = request.byte("message type behind it");
     }
     if (type != 3)
         request.fail("message type", QString::number(type));
     const int function = request.byte("function");
-    call.isFetch = function == 5;
-    if (!call.isFetch && function != 94)
-        request.fail("function", QString::number(function));
-    request.rename(call.isFetch ? u"fetch"_s : u"execute"_s);
-    readFunction(request, sequence++, fieldVersion);
-    if (call.isFetch) {
+    request.rename(function == Fetch ? u"fetch"_s : u"execute"_s);
+    readFunction(request, sequence, forms);
+    switch (function) {
+    case Fetch: {
         constexpr int mostRows = 10'000;
-        call.cursor = request.number("cursor");
+        call.kind = OracleCall::Fetch;
+        call.cursor = quint32(request.number("cursor"));
         call.rows = int(request.number("rows"));
         if (call.rows < 1 || call.rows > mostRows)
             request.fail("rows", QString::number(call.rows));
-    } else {
-        readExecute(request, call, fieldVersion, statementOf);
+        break;
+    }
+    case Execute:
+        readExecute(request, call, forms, cursorOf);
+        break;
+    case Repeat:
+    case RepeatAndFetch:
+        readRepetition(request, call, function == RepeatAndFetch, cursorOf);
+        break;
+    case LobCall:
+        readLobCall(request, call);
+        break;
+    case Logoff:
+        call.kind = OracleCall::Logoff;
+        break;
+    case Commit:
+        call.kind = OracleCall::Commit;
+        break;
+    case Rollback:
+        call.kind = OracleCall::Rollback;
+        break;
+    case Ping:
+        call.kind = OracleCall::Ping;
+        break;
+    default:
+        request.fail("function", QString::number(function));
     }
     request.end();
     return call;

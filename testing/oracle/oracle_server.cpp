@@ -1,5 +1,6 @@
 #include "oracle_server.h"
 
+#include "oracle_binds.h"
 #include "oracle_bytes.h"
 #include "oracle_proof.h"
 #include "oracle_requests.h"
@@ -47,8 +48,9 @@ struct Packet
 struct Cursor
 {
     QString sql = {};
+    QList<OracleVariable> bound = {};
     OracleAnswer answer = {};
-    QList<int> types = {};
+    QList<OracleForm> forms = {}; // of the columns, when the client has said it
     qsizetype next = 0; // row
     QByteArrayList last = {}; // row that was sent
     bool isAtEnd = false;
@@ -75,6 +77,14 @@ private:
     bool logIn();
     void serveCall();
     void execute(const OracleCall &call);
+    void run(quint32 number, const OracleCall &call);
+    void fetch(const OracleCall &call);
+    void answerLob(const OracleCall &call);
+    void endTransaction(const QString &word);
+    quint32 openCursor(const Cursor &cursor);
+    QByteArray cursorCell(const OracleAnswer &rows);
+    OracleAnswer shapeOfXml();
+    OracleMessages messages() const { return OracleMessages(m_forms.fieldVersion, m_forms.isOlder); }
     void follow(quint32 number, const QList<OracleServer::Step> &steps, int rows);
     void answer(quint32 number, const OracleAnswer &answer, int rows);
     void sendRows(quint32 number, int rows, OracleMessages &messages);
@@ -83,14 +93,17 @@ private:
 
     bool hasBreak(int milliseconds = 0);
     void exchangeMarkers();
+    void refuse(int error, const QString &message);
     void confirmBreak(quint32 cursor);
 
+    int endFlags() const; // of the last packet of most requests
     OracleRequest request(int endFlags);
     void finishRequest();
     QByteArray nextPart();
     bool sendMessage(QByteArray message, bool isWhole = true); // false: a break came
     Packet readPacket();
-    void sendPacket(PacketType type, const QByteArray &payload);
+    void sendPacket(PacketType type, const QByteArray &payload, int flags = 0);
+    bool startTls(); // anew on the same socket, when there was one
 
     bool isReadable(int milliseconds) const;
     QByteArray readBytes(qsizetype size);
@@ -101,7 +114,9 @@ private:
     const int m_socket;
     SSL *m_tls = nullptr;
 
-    bool m_isAccepted = false;
+    int m_protocol = 0; // of the packets, behind ACCEPT
+    OracleForms m_forms;
+    bool m_marksRequests = false; // the client, by the flags of its last packet
     int m_flags = 0; // of the last packet of the request
     int m_endFlags = 0; // which it must have
     std::optional<Packet> m_held; // read, not yet used
@@ -164,27 +179,35 @@ Packet OracleLink::readPacket()
     if (m_held)
         return *std::exchange(m_held, std::nullopt);
     const QByteArray header = readBytes(8);
-    const bool isLarge = m_isAccepted && m_manner.protocol >= 315;
+    const bool isLarge = m_protocol >= 315;
     const quint32 size = isLarge ? qFromBigEndian<quint32>(header.constData())
                                  : qFromBigEndian<quint16>(header.constData());
     const QString place = u"packet header %1"_s.arg(QLatin1String(header.toHex(' ')));
-    if (size < 8 || (m_isAccepted && size > quint32(m_manner.sdu)))
+    if (size < 8 || (m_protocol > 0 && size > quint32(m_manner.sdu)))
         throw OracleFault(place + u": a length of %1"_s.arg(size));
     if ((!isLarge && header.mid(2, 2) != QByteArray(2, '\0'))
         || header.mid(5) != QByteArray(3, '\0'))
         throw OracleFault(place + u": checksums and flags are not zero"_s);
     const QByteArray payload = readBytes(qsizetype(size) - 8);
-    if (!m_isAccepted)
+    if (m_protocol == 0)
         return {quint8(header[4]), header + payload};
     return {quint8(header[4]), payload};
 }
 
-void OracleLink::sendPacket(PacketType type, const QByteArray &payload)
+bool OracleLink::startTls()
 {
-    const bool isLarge = m_isAccepted && m_manner.protocol >= 315;
+    SSL_free(m_tls);
+    m_tls = SSL_new(serverTlsContext());
+    SSL_set_fd(m_tls, m_socket);
+    return SSL_accept(m_tls) == 1;
+}
+
+void OracleLink::sendPacket(PacketType type, const QByteArray &payload, int flags)
+{
+    const bool isLarge = m_protocol >= 315;
     const quint64 size = quint64(payload.size()) + 8;
     OracleWriter packet;
-    packet.fixed(isLarge ? size : size << 16, 4).byte(type).byte(0).fixed(0, 2).raw(payload);
+    packet.fixed(isLarge ? size : size << 16, 4).byte(type).byte(flags).fixed(0, 2).raw(payload);
     writeBytes(packet.bytes());
 }
 
@@ -195,6 +218,8 @@ QByteArray OracleLink::nextPart()
     const Packet packet = readPacket();
     if (packet.type != Data)
         throw OracleFault(u"a packet of type %1 in place of DATA"_s.arg(packet.type));
+    if (packet.payload == QByteArray::fromHex("0040")) // a farewell
+        throw LinkEnd();
     if (packet.payload.size() < 3)
         throw OracleFault(u"a DATA packet without a message"_s);
     m_flags = qFromBigEndian<quint16>(packet.payload.constData());
@@ -220,7 +245,7 @@ void OracleLink::finishRequest()
 
 bool OracleLink::sendMessage(QByteArray message, bool isWhole)
 {
-    const bool marksEnd = isWhole && m_manner.protocol >= 319;
+    const bool marksEnd = isWhole && m_protocol >= 319;
     if (marksEnd && !m_manner.endsByFlags)
         message.append(char(29));
     const qsizetype most = m_manner.sdu - 10;
@@ -238,34 +263,45 @@ bool OracleLink::sendMessage(QByteArray message, bool isWhole)
     return true;
 }
 
+static bool isBreak(const Packet &packet)
+{
+    return packet.type == Marker
+        && (packet.payload == oracleBytes("marker-break")
+            || packet.payload == oracleBytes("marker-interrupt"));
+}
+
 // A break while the server works. Nothing else may come then.
 bool OracleLink::hasBreak(int milliseconds)
 {
     if (m_isBroken || !isReadable(milliseconds))
         return m_isBroken;
     const Packet packet = readPacket();
-    if (packet.type != Marker || packet.payload != oracleBytes("marker-break"))
+    if (!isBreak(packet))
         throw OracleFault(u"a packet of type %1 while the server works"_s.arg(packet.type));
     ++m_server.m_breaks;
     m_isBroken = true;
     return true;
 }
 
+// What the client has sent before it knew of the break is dropped.
 void OracleLink::exchangeMarkers()
 {
     sendPacket(Marker, oracleBytes("marker-break"));
-    Packet packet = readPacket();
-    // The client's own break may have crossed that of the server.
-    if (!m_isBroken && packet.type == Marker && packet.payload == oracleBytes("marker-break")) {
-        ++m_server.m_breaks;
-        packet = readPacket();
-    }
-    if (packet.type != Marker || packet.payload != oracleBytes("marker-reset"))
-        throw OracleFault(u"%1 in place of a reset (packet type %2)"_s
-                              .arg(QLatin1String(packet.payload.toHex(' ')))
-                              .arg(packet.type));
-    m_isBroken = false;
     sendPacket(Marker, oracleBytes("marker-reset"));
+    for (;;) {
+        const Packet packet = readPacket();
+        if (packet.type == Marker && packet.payload == oracleBytes("marker-reset"))
+            break;
+        if (packet.type == Data)
+            m_sequence = 0;
+        else if (isBreak(packet))
+            ++m_server.m_breaks;
+        else
+            throw OracleFault(u"%1 in place of a reset (packet type %2)"_s
+                                  .arg(QLatin1String(packet.payload.toHex(' ')))
+                                  .arg(packet.type));
+    }
+    m_isBroken = false;
 }
 
 void OracleLink::confirmBreak(quint32 cursor)
@@ -274,9 +310,16 @@ void OracleLink::confirmBreak(quint32 cursor)
     sendError(cursor, 1013, u"user requested cancel of current operation"_s);
 }
 
+// A login ends so: the reason waits for the client.
+void OracleLink::refuse(int error, const QString &message)
+{
+    exchangeMarkers();
+    sendError(0, error, message);
+}
+
 void OracleLink::sendError(quint32 cursor, int error, const QString &message, int place)
 {
-    OracleMessages messages(m_manner.fieldVersion);
+    OracleMessages messages = this->messages();
     const QString number = QString::number(error).rightJustified(5, QLatin1Char('0'));
     messages.end({.cursor = cursor,
                   .error = error,
@@ -293,18 +336,27 @@ void OracleLink::deliver(quint32 cursor, const OracleMessages &answer)
 
 bool OracleLink::greet()
 {
+    int protocol = 0;
     for (int resends = 0;; ++resends) {
         const Packet packet = readPacket();
         if (packet.type != Connect)
             throw OracleFault(u"a packet of type %1 in place of CONNECT"_s.arg(packet.type));
-        const OracleConnect connect = readOracleConnect(packet.payload);
+        const OracleConnect connect = readOracleConnect(packet.payload, [this] {
+            const Packet more = readPacket();
+            return more.payload.sliced(more.type == Data ? 10 : more.payload.size());
+        });
+        protocol = std::min(connect.version, m_manner.protocol);
+        m_marksRequests = connect.version >= 319;
         if ((connect.protocol == "TCPS"_L1) != (m_tls != nullptr))
             throw OracleFault(u"the descriptor says "_s + connect.protocol);
         m_service = connect.service;
         m_host = connect.host;
         if (resends == m_manner.resends)
             break;
-        sendPacket(Resend, {});
+        const bool renews = m_tls && m_manner.renewsTls;
+        sendPacket(Resend, {}, renews ? 0x08 : 0);
+        if (renews && !startTls())
+            return false;
     }
     if (m_manner.trouble == OracleServer::SilentConnect)
         readBytes(1);
@@ -315,14 +367,15 @@ bool OracleLink::greet()
     }
     if (m_manner.trouble == OracleServer::Refuse
         || m_server.m_databases.schemas(m_service).isEmpty()) {
-        const QByteArray text = "(DESCRIPTION=(ERR=12514)(ERROR_STACK=(ERROR=(CODE=12514))))";
+        const QByteArray text
+            = "(DESCRIPTION=(TMP=)(VSNNUM=0)(ERR=%1)(ERROR_STACK=(ERROR=(CODE=%1)(EMFI=4))))"_ba
+                  .replace("%1", QByteArray::number(m_manner.refusal));
         OracleWriter refusal;
         refusal.byte(34).byte(0).fixed(quint64(text.size()), 2).raw(text);
         sendPacket(Refuse, refusal.bytes());
         return false;
     }
 
-    const int protocol = m_manner.protocol;
     const auto sdu = quint64(m_manner.sdu);
     OracleWriter accept;
     accept.fixed(quint64(protocol), 2).fixed(1, 2); // places 8 to 11 of the packet
@@ -336,7 +389,7 @@ bool OracleLink::greet()
     if (protocol >= 318)
         accept.byte(0).fixed(0x10000000 | (protocol >= 319 ? 0x02000000 : 0), 4);
     sendPacket(Accept, accept.bytes());
-    m_isAccepted = true;
+    m_protocol = protocol;
     return true;
 }
 
@@ -350,9 +403,18 @@ static int endFlagsFor(const QString &banner)
     return !match.hasMatch() || match.captured(1).toInt() >= 23 ? 0x0800 : 0;
 }
 
+int OracleLink::endFlags() const
+{
+    return m_marksRequests ? endFlagsFor(m_manner.banner) : 0;
+}
+
 void OracleLink::negotiate()
 {
     OracleRequest protocol = request(0);
+    if (readOracleServices(protocol)) {
+        sendPacket(Data, QByteArray::fromHex("0000 DEADBEEF 000D 0B200200 0000 00"));
+        protocol = request(0);
+    }
     readOracleProtocol(protocol);
     finishRequest();
     QByteArray capabilities(53, '\1');
@@ -361,12 +423,12 @@ void OracleLink::negotiate()
     answer.byte(1).byte(6).byte(0).raw(m_manner.banner.toUtf8()).byte(0);
     answer.raw(oracleBytes("charset-utf8")).byte(1);
     answer.byte(2).byte(0).raw(QByteArray(10, '\7')); // two elements of 5 bytes
-    answer.fixed(11, 2).raw(QByteArray::fromHex("0102030405000001020369"));
+    answer.fixed(11, 2).raw(QByteArray::fromHex("010203040500000102 07D0"));
     answer.byte(53).raw(capabilities).byte(7).raw(QByteArray(7, '\2'));
     sendMessage(answer.bytes(), false);
 
-    OracleRequest types = request(endFlagsFor(m_manner.banner));
-    readOracleDataTypes(types, m_manner.protocol >= 319);
+    OracleRequest types = request(endFlags());
+    m_forms = readOracleDataTypes(types, m_manner.fieldVersion, m_protocol >= 319);
     finishRequest();
     sendMessage(QByteArray::fromHex("0200010001000100000002000200 0A00000000"), false);
 }
@@ -374,14 +436,14 @@ void OracleLink::negotiate()
 bool OracleLink::logIn()
 {
     OracleRequest first = request(0);
-    const QString user = readOraclePhaseOne(first, m_sequence++, m_manner.fieldVersion);
+    const QString user = readOraclePhaseOne(first, m_sequence, m_forms);
     finishRequest();
     {
         const QMutexLocker lock(&m_server.m_mutex);
         m_server.m_logins.append({user, m_service, m_host, m_tls != nullptr});
     }
     if (m_manner.trouble == OracleServer::LockedAccount) {
-        sendError(0, 28000, u"The account is locked."_s);
+        refuse(28000, u"The account is locked."_s);
         return false;
     }
 
@@ -405,7 +467,7 @@ bool OracleLink::logIn()
     QByteArray verifier = salt;
     if (m_manner.countsInVerifier)
         verifier += OracleWriter().fixed(iterations, 4).bytes();
-    OracleMessages challenge(m_manner.fieldVersion);
+    OracleMessages challenge = messages();
     OracleWriter &pairs = challenge.writer();
     pairs.byte(8).number(m_manner.countsInVerifier ? 4 : 5);
     pairs.pair("AUTH_SESSKEY", oracleEncrypted(half, hash).toHex().toUpper());
@@ -416,10 +478,10 @@ bool OracleLink::logIn()
     pairs.pair("AUTH_PBKDF2_SDER_COUNT", QByteArray::number(mixings));
     sendMessage(challenge.status().bytes());
 
-    const bool canBeFast = m_manner.protocol >= 318;
+    const bool canBeFast = m_protocol >= 318 && m_marksRequests;
     OracleRequest second = request(canBeFast ? 0x0800 : 0);
     const OraclePhaseTwo proof
-        = readOraclePhaseTwo(second, m_sequence++, m_manner.fieldVersion, user, m_manner.verifier);
+        = readOraclePhaseTwo(second, m_sequence, m_forms, user, m_manner.verifier);
     finishRequest();
     if (m_manner.trouble == OracleServer::SilentLogin)
         readBytes(1);
@@ -434,18 +496,19 @@ bool OracleLink::logIn()
     const QByteArray sent = oracleDecrypted(QByteArray::fromHex(proof.password), key);
     const bool isKnown = user.compare(m_server.user(), Qt::CaseInsensitive) == 0;
     if (!isKnown || sent.mid(16) != oraclePadded(sent.first(16) + password).mid(16)) {
-        sendError(0, 1017, u"invalid username/password; logon denied"_s);
+        refuse(1017, u"invalid username/password; logon denied"_s);
         return false;
     }
     if (isNewer
         && oracleDecrypted(QByteArray::fromHex(proof.speedyKey), key).mid(16) != passwordKey)
         throw OracleFault(u"AUTH_PHASE_TWO, AUTH_PBKDF2_SPEEDY_KEY: another key"_s);
 
-    OracleMessages welcome(m_manner.fieldVersion);
+    OracleMessages welcome = messages();
     if (m_manner.trouble == OracleServer::ExpiringPassword)
-        welcome.warning(28002, "the password will expire within 7 days").serverNote("note");
+        welcome.warning(28002, "the password will expire within 7 days").serverNotes();
     const bool proves = m_manner.trouble != OracleServer::NoProof;
-    welcome.writer().byte(8).number(proves ? 2 : 1).pair("AUTH_SESSION_ID", "51");
+    welcome.writer().byte(8).number(proves ? 4 : 3).pair("AUTH_SESSION_ID", "51");
+    welcome.writer().pair("AUTH_SERIAL_NUM", "7").pair("AUTH_VERSION_NO", "318767104");
     if (proves) {
         const QByteArray words = m_manner.trouble == OracleServer::WrongProof ? "SOMEBODY_ELSE___"
                                                                               : "SERVER_TO_CLIENT";
@@ -462,59 +525,156 @@ bool OracleLink::logIn()
 void OracleLink::serveCall()
 {
     m_held = readPacket();
-    if (m_held->type == Marker) {
-        if (m_held->payload != oracleBytes("marker-break") || m_isBroken)
-            throw OracleFault(u"a marker between two requests: "_s
-                              + QLatin1String(m_held->payload.toHex(' ')));
-        ++m_server.m_breaks;
-        m_isBroken = true;
+    if (isBreak(*m_held)) { // behind an answer that had already begun
         m_held.reset();
-        return;
+        ++m_server.m_breaks;
+        return confirmBreak(0);
     }
-    OracleRequest message = request(endFlagsFor(m_manner.banner));
-    const auto statementOf = [this](quint32 cursor) {
+    OracleRequest message = request(endFlags());
+    const auto cursorOf = [this](quint32 cursor) {
         if (!m_cursors.contains(cursor))
             throw OracleFault(u"execute: there is no cursor %1"_s.arg(cursor));
-        return m_cursors[cursor].sql;
+        return OracleKnownCursor{m_cursors[cursor].sql, m_cursors[cursor].bound};
     };
-    const OracleCall call = readOracleCall(message, m_sequence, m_manner.fieldVersion, statementOf);
+    const OracleCall call = readOracleCall(message, m_sequence, m_forms, cursorOf);
     finishRequest();
     for (const quint32 cursor : call.closed) {
         if (!m_cursors.remove(cursor))
             throw OracleFault(u"close cursors: there is no cursor %1"_s.arg(cursor));
         --m_server.m_openCursors;
     }
-    if (!call.isFetch)
-        return execute(call);
-    ++m_server.m_fetches;
+    switch (call.kind) {
+    case OracleCall::Execute:
+        execute(call);
+        break;
+    case OracleCall::Fetch:
+        ++m_server.m_fetches;
+        fetch(call);
+        break;
+    case OracleCall::Define: {
+        QList<OracleForm> &forms = m_cursors[call.cursor].forms;
+        forms.clear();
+        for (const OracleVariable &variable : call.variables)
+            forms.append({variable.type, variable.wantsSize});
+        if (call.rows > 0)
+            return fetch(call);
+        deliver(call.cursor, messages().end({.cursor = call.cursor}));
+        break;
+    }
+    case OracleCall::LobRead:
+    case OracleCall::LobLength:
+        answerLob(call);
+        break;
+    case OracleCall::Commit:
+        endTransaction(u"COMMIT"_s);
+        break;
+    case OracleCall::Rollback:
+        endTransaction(u"ROLLBACK"_s);
+        break;
+    case OracleCall::Ping:
+    case OracleCall::Logoff:
+        deliver(0, messages().status());
+    }
+}
+
+void OracleLink::endTransaction(const QString &word)
+{
+    m_statements->run(word);
+    deliver(0, messages().status());
+}
+
+void OracleLink::fetch(const OracleCall &call)
+{
     if (!m_cursors.contains(call.cursor))
         throw OracleFault(u"fetch: there is no cursor %1"_s.arg(call.cursor));
-    if (m_isBroken)
-        return confirmBreak(call.cursor);
     if (m_cursors[call.cursor].isAtEnd)
         return sendError(call.cursor, 1002, u"fetch out of sequence"_s);
-    OracleMessages messages(m_manner.fieldVersion);
+    OracleMessages messages = this->messages();
     sendRows(call.cursor, call.rows, messages);
+}
+
+// Texts are counted in units of UTF-16.
+void OracleLink::answerLob(const OracleCall &call)
+{
+    const bool isText = call.locator[6] != 0;
+    const int unit = isText ? 2 : 1;
+    const QByteArray value = oracleLobValue(call.locator);
+    OracleMessages answer = messages();
+    auto amount = quint64(value.size() / unit);
+    if (call.kind == OracleCall::LobRead) {
+        const QByteArray part = value.mid(qsizetype(call.start - 1) * unit,
+                                          qsizetype(std::min(call.amount, amount)) * unit);
+        amount = quint64(part.size() / unit);
+        if (!part.isEmpty())
+            answer.writer().byte(14).string(part);
+    }
+    answer.writer().byte(8).raw(call.locator).number(qint64(amount));
+    deliver(0, answer.end({}));
+}
+
+quint32 OracleLink::openCursor(const Cursor &cursor)
+{
+    ++m_server.m_openCursors;
+    m_cursors[++m_lastCursor] = cursor;
+    if (m_cursors.size() > mostCursors)
+        throw OracleFault(u"execute: %1 cursors are open"_s.arg(m_cursors.size()));
+    return m_lastCursor;
+}
+
+// Rows within an answer: their columns, and the cursor from which they can be fetched.
+QByteArray OracleLink::cursorCell(const OracleAnswer &rows)
+{
+    OracleMessages cell = messages();
+    cell.columns(rows.columns);
+    const quint32 number = openCursor({.sql = u"SELECT"_s, .answer = rows});
+    return cell.writer().number(number).bytes();
 }
 
 void OracleLink::execute(const OracleCall &call)
 {
-    const quint32 number = call.cursor == 0 ? ++m_lastCursor : call.cursor;
-    if (call.cursor == 0)
-        ++m_server.m_openCursors;
-    m_cursors[number] = {.sql = call.sql};
-    if (m_cursors.size() > mostCursors)
-        throw OracleFault(u"execute: %1 cursors are open"_s.arg(m_cursors.size()));
+    quint32 number = call.cursor;
+    const Cursor cursor{.sql = call.sql, .bound = call.variables};
+    if (number == 0)
+        number = openCursor(cursor);
+    else
+        m_cursors[number] = cursor; // which runs again
+    run(number, call);
+    if (call.commits && m_statements->isInTransaction())
+        m_statements->run(u"COMMIT"_s);
+}
+
+// What the driver asks for each type of objects: its name and number, and attributes of which
+// nobody makes use.
+OracleAnswer OracleLink::shapeOfXml()
+{
+    const auto text = [](const QByteArray &value) { return OracleWriter().string(value).bytes(); };
+    const QByteArray none = text({});
+    const QByteArray shape = QByteArray::fromHex("0000000000000000 0002");
+    QList<OracleColumn> attributes;
+    for (int i = 0; i < 10; ++i)
+        attributes.append({u"VARCHAR2(128)"_s, u"A%1"_s.arg(i)});
+    const QByteArray rows = OracleWriter().byte(1).raw(cursorCell({.columns = attributes})).bytes();
+    return {.changed = 1,
+            .returned = {text(oracleBytes("decimal-0")), QByteArray(), text(QByteArray(16, 'x')),
+                         text(oracleBytes("decimal-1")), text(shape), rows, none, text("SYS"),
+                         text("XMLTYPE")}};
+}
+
+void OracleLink::run(quint32 number, const OracleCall &call)
+{
+    QString sql = call.sql;
     {
         const QMutexLocker lock(&m_server.m_mutex);
-        m_server.m_statements.append(call.sql);
+        m_server.m_statements.append(sql);
     }
-    if (m_isBroken)
-        return confirmBreak(number);
-    if (const auto steps = m_server.answerTo(call.sql))
+    if (const auto steps = m_server.answerTo(sql))
         return follow(number, *steps, call.rows);
-    if (OracleStatements::isBeyondSqlite(call.sql))
-        throw OracleFault(u"the test has no answer for: "_s + call.sql);
+    if (sql.contains("dbms_pickler.get_type_shape"_L1))
+        return answer(number, shapeOfXml(), call.rows);
+    if (!call.bound.isEmpty())
+        sql = withOracleValues(sql, call.variables, call.bound.first());
+    if (OracleStatements::isBeyondSqlite(sql))
+        throw OracleFault(u"the test has no answer for: "_s + sql);
 
     std::exception_ptr failure; // it may not pass through SQLite
     m_statements->setInterrupted([&] {
@@ -525,7 +685,12 @@ void OracleLink::execute(const OracleCall &call)
             return true;
         }
     });
-    const OracleAnswer result = m_statements->run(call.sql);
+    OracleAnswer result = m_statements->run(sql);
+    for (qsizetype i = 1; i < call.bound.size() && result.error == 0; ++i) {
+        const qint64 before = result.changed;
+        result = m_statements->run(withOracleValues(call.sql, call.variables, call.bound[i]));
+        result.changed += before;
+    }
     m_statements->setInterrupted({});
     if (failure)
         std::rethrow_exception(failure);
@@ -574,15 +739,28 @@ void OracleLink::answer(quint32 number, const OracleAnswer &answer, int rows)
     if (answer.columns.isEmpty()) {
         if (answer.error != 0)
             return sendError(number, answer.error, answer.message, answer.errorPlace);
-        OracleMessages messages(m_manner.fieldVersion);
-        return deliver(number, messages.end({.cursor = number, .rows = answer.changed}));
+        OracleMessages messages = this->messages();
+        if (!answer.returned.isEmpty())
+            messages.returned(answer.returned);
+        if (!answer.results.isEmpty()) {
+            messages.writer().byte(27).number(answer.results.size());
+            for (const OracleAnswer &result : answer.results)
+                messages.writer().byte(3).raw("abc").raw(cursorCell(result));
+        }
+        return deliver(number,
+                       messages.end({.cursor = number,
+                                     .rows = answer.changed,
+                                     .isInTransaction = m_statements->isInTransaction()}));
     }
-    Cursor &cursor = m_cursors[number];
-    cursor.answer = answer;
-    for (const OracleColumn &column : answer.columns)
-        cursor.types.append(oracleTypeNumber(column.type));
-    OracleMessages messages(m_manner.fieldVersion);
-    sendRows(number, rows, messages.describe(answer.columns));
+    m_cursors[number].answer = answer;
+    OracleMessages messages = this->messages();
+    messages.describe(answer.columns);
+    const bool hasLobs = std::any_of(
+        answer.columns.begin(), answer.columns.end(),
+        [](const OracleColumn &column) { return isOracleLob(oracleTypeNumber(column.type)); });
+    if (hasLobs) // the client may want them in another form
+        return deliver(number, messages.end({.cursor = number}));
+    sendRows(number, rows, messages);
 }
 
 void OracleLink::sendRows(quint32 number, int rows, OracleMessages &messages)
@@ -600,9 +778,7 @@ void OracleLink::sendRows(quint32 number, int rows, OracleMessages &messages)
         const QVariantList &row = all[cursor.next++];
         QByteArrayList values;
         for (qsizetype i = 0; i < row.size(); ++i)
-            values.append(isNationalType(cursor.answer.columns[i].type)
-                              ? wideText(row[i].toString())
-                              : oracleValue(cursor.types[i], row[i]));
+            values.append(oracleCell(cursor.answer.columns[i], row[i], cursor.forms.value(i)));
         messages.row(values, cursor.last, isFirst);
         cursor.last = values;
     }
@@ -629,9 +805,7 @@ void OracleLink::serve()
         char first = 0;
         constexpr char handshake = 0x16;
         if (::recv(m_socket, &first, 1, MSG_PEEK) == 1 && first == handshake) {
-            m_tls = SSL_new(serverTlsContext());
-            SSL_set_fd(m_tls, m_socket);
-            if (SSL_accept(m_tls) != 1)
+            if (!startTls())
                 return;
         }
         if (!greet())

@@ -9,24 +9,25 @@
 #include <optional>
 
 // A stand-in for an Oracle server, which cannot be had here: its protocol in front, SQLite behind.
-// It is strict: any field of a request that is not as it should be goes to faults(), with the place
-// up to which the message was read, and ends the link.
+// What it writes is what the driver of the server's maker reads, which is among its tests. It is
+// strict: any field of a request that is not as it should be goes to faults(), with the place up to
+// which the message was read, and ends the link.
 //
 // Where the protocol leaves a choice, this one was made:
 // - The login is the classical one: protocol, data types, AUTH_PHASE_ONE and _TWO, with the
 //   sequence numbers 1 and 2 for the last two, whose heads are those of all calls.
-// - Login answers end with message 9, errors with message 4 in the form that statements have.
-//   Behind a failed login the link ends.
-// - Byte strings have one piece up to 252 bytes and chunks from 253. Chunks are whole but the last.
+// - Login answers end with message 9. A login fails by a break, and the error waits for the reset;
+//   behind it the link ends.
+// - Byte strings have one piece up to 252 bytes and chunks of 32767 from 253, whole but the last.
 // - Data flags stand on the last packet of a message alone. It must hold nothing else.
 // - Every new statement opens a cursor, also one that fails or returns no rows, and its answer
 //   names it. Cursors may be closed once. One above 300 is a fault.
 // - An answer with as many rows as were asked for ends with error 0, one with fewer with 1403: the
 //   end of 50 rows is known by a second answer without any.
 // - In the first row of a later fetch, the row header says which columns repeat the last row.
-// - A break is answered by a break, awaits the reset, is answered by a reset, and error 1013
-//   follows. One that comes between two requests ends the next request in this way.
-// - CLOB, BLOB and ROWID values travel as byte strings like all others.
+// - A break is answered by a break and a reset, awaits the client's reset, and error 1013 follows.
+//   So is one that comes between two requests. What the client sends until then is dropped.
+// - Rows with LOBs do not come with the first answer: the client may want them in another form.
 // - Names are compared without regard to capitals, as SQLite does.
 class OracleServer
 {
@@ -54,6 +55,8 @@ public:
         bool countsInVerifier = false; // the iterations stand in AUTH_VFR_DATA
         int sdu = 8192;
         int resends = 0; // before it accepts
+        bool renewsTls = false; // with each of them
+        int refusal = 12514; // why it does not accept
         bool endsByFlags = false; // of the last packet, in place of message 29
         qsizetype cut = 0; // bytes in the first packet of each answer from AUTH_PHASE_ONE on
         bool sendsSingleBytes = false;

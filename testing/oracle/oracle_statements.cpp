@@ -244,15 +244,12 @@ static QVariant typePart(const QString &declared, const QString &part)
 OracleReadyRows::OracleReadyRows(const QList<OracleColumn> &columns, int count,
                                  const std::function<QVariantList(int row)> &valuesOf)
 {
-    QList<int> types;
-    for (const OracleColumn &column : columns)
-        types.append(oracleTypeNumber(column.type));
     for (int row = 0; row < count; ++row) {
         const QVariantList values = valuesOf(row);
         OracleWriter message;
         message.byte(7);
         for (qsizetype i = 0; i < values.size(); ++i)
-            message.string(oracleValue(types[i], values[i]));
+            message.raw(oracleCell(columns[i], values[i]));
         m_messages += message.bytes();
         m_ends.append(m_messages.size());
     }
@@ -561,7 +558,7 @@ static QString typeOfValues(const SqliteAnswers::Answer &answer, qsizetype colum
         if (!row[column].isNull())
             return u"NUMBER"_s;
     }
-    return u"VARCHAR2(4000)"_s;
+    return answer.rows.isEmpty() ? u"VARCHAR2(4000)"_s : u"VARCHAR2(0)"_s; // it is always NULL
 }
 
 OracleAnswer OracleStatements::runSqlite(const QString &statement, const QString &original)

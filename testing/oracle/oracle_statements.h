@@ -30,6 +30,8 @@ struct OracleAnswer
     int error = 0; // an ORA number. With columns, it comes behind the last row
     QString message = {}; // without the number
     int errorPlace = -1; // in bytes of the statement
+    QByteArrayList returned = {}; // cells for the variables of a block; null: it only reads one
+    QList<OracleAnswer> results = {}; // rows that a block returns by itself
 };
 
 // What the statements of one session do in the SQLite files of an OracleServer: a few words of
