@@ -44,7 +44,6 @@ struct SessionState
     QString serverVersion;
     qint64 number = 0; // by which the server knows the session
     int warnings = 0; // of the last statement; told by MySQL and MariaDB alone
-    bool countsRows = true; // the server says how many rows a statement has changed
     bool isMarked = false; // it holds settings or temporary tables of the user's
 
     // How the session reads SQL by now.

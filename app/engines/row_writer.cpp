@@ -1,7 +1,6 @@
 #include "engines/row_writer.h"
 
 #include "engines/engine_type.h"
-#include "sql/plsql.h"
 
 using namespace Qt::StringLiterals;
 
@@ -60,21 +59,6 @@ static qint64 countOf(const ResultTable &answer)
     return answer.rowCount() > 0 ? answer.cell(0, 0).integer : 0;
 }
 
-// Returns how many rows the statement has met.
-static qint64 change(EngineSession &session, const QString &statement)
-{
-    if (session.state().countsRows)
-        return session.execute(statement);
-    try {
-        session.execute(singleRowBlock(statement));
-        return 1;
-    } catch (const EngineError &error) {
-        if (const auto rows = rowsOfRefusal(error.number, error.message))
-            return *rows;
-        throw;
-    }
-}
-
 void RowWriter::writeAll(EngineSession &session, const QList<RowChange> &changes,
                          RowsOutcome &outcome) const
 {
@@ -91,7 +75,7 @@ void RowWriter::writeAll(EngineSession &session, const QList<RowChange> &changes
         outcome.matches = 1;
         const QString batch = countingBatch(dialect, target, changes[i], statement.sql);
         const qint64 matches
-            = batch.isEmpty() ? change(session, statement.sql) : countOf(*session.query(batch));
+            = batch.isEmpty() ? session.execute(statement.sql) : countOf(*session.query(batch));
         outcome.matches = matches;
         if (matches != 1)
             throw EngineError(EngineError::Server);

@@ -322,9 +322,11 @@ static void writeAddress(OracleWriter &out)
 
 static void writeObject(OracleWriter &out, const QByteArray &text)
 {
-    const QByteArray data = text.isEmpty()
-        ? QByteArray()
-        : QByteArray::fromHex("8401FE00000000" "01" "00000004") + text; // XML as a text
+    const QByteArray data = text.isEmpty() ? QByteArray()
+                                           : QByteArray::fromHex("8401FE00000000"
+                                                                 "01"
+                                                                 "00000004")
+            + text; // XML as a text
     out.counted(QByteArray(36, 't')).counted(text.isEmpty() ? "" : "object").counted({});
     out.number(1).number(data.size()).number(1);
     if (!data.isEmpty())
@@ -335,7 +337,9 @@ QByteArray oracleCell(const OracleColumn &column, const QVariant &value, const O
 {
     const int own = oracleTypeNumber(column.type);
     int type = form.type == 0 ? own : form.type;
-    if (isOracleLob(own) && !isOracleLob(type)) // whole, and so without a limit
+    if (own == 11 || own == 208) // row ids keep their form, whatever the client asks for
+        type = own;
+    else if (isOracleLob(own) && !isOracleLob(type)) // whole, and so without a limit
         type = own == 112 || own == 119 ? 8 : 24;
     const bool isWide = isNationalType(column.type) || type == 112;
     const QByteArray bytes = isWide ? wideText(value.toString()) : oracleValue(own, value);
@@ -446,7 +450,14 @@ OracleMessages &OracleMessages::returned(const QByteArrayList &cells)
 {
     constexpr int out = 16;
     constexpr int in = 32;
-    m_writer.byte(11).byte(1).number(cells.size()).number(0).number(1).number(0).number(0).number(0);
+    m_writer.byte(11)
+        .byte(1)
+        .number(cells.size())
+        .number(0)
+        .number(1)
+        .number(0)
+        .number(0)
+        .number(0);
     for (const QByteArray &cell : cells)
         m_writer.byte(cell.isNull() ? in : out);
     m_writer.byte(7);
@@ -501,13 +512,7 @@ OracleMessages &OracleMessages::end(const End &end)
     m_writer.byte(3).byte(3).byte(flags).byte(flags).byte(3).byte(3);
     writeAddress(m_writer);
     m_writer.number(0).byte(1).byte(2).number(0).number(1).counted(hasFailed ? "details" : "");
-    if (hasFailed) {
-        m_writer.number(2).byte(254).number(2).number(1).number(2).number(300).byte(0);
-        m_writer.number(1).byte(1).number(70000);
-        m_writer.number(1).byte(1).number(4).string("more").byte(0).byte(0);
-    } else {
-        m_writer.number(0).number(0).number(0);
-    }
+    m_writer.number(0).number(0).number(0); // errors of a batch
     m_writer.number(end.error).number(end.rows);
     if (m_fieldVersion >= 14 && !m_isOlder)
         m_writer.number(3).number(0xFFFFFFFF);

@@ -80,11 +80,12 @@ public:
 
     OracleMessages &describe(const QList<OracleColumn> &columns);
     OracleMessages &columns(const QList<OracleColumn> &columns); // the same within another message
-    // Which of the variables of a block come back, and their values as cells; null: it is only read.
+    // Which of the variables of a block come back, and their values as cells; null: it is only
+    // read.
     OracleMessages &returned(const QByteArrayList &cells);
     OracleMessages &rowHeader(const QByteArray &sentColumns = {}); // one bit for each column
-    // Of cells. With the row before only what differs is sent. In the first row of an answer, the row header
-    // says so.
+    // Of cells. With the row before only what differs is sent. In the first row of an answer, the
+    // row header says so.
     OracleMessages &row(const QByteArrayList &values, const QByteArrayList &before = {},
                         bool isFirst = false);
     OracleMessages &end(const End &end); // message 4

@@ -255,7 +255,7 @@ static QList<int> neededDataTypes()
     return types;
 }
 
-OracleForms readOracleDataTypes(OracleRequest &request, int fieldVersion, bool marksEnds)
+OracleForms readOracleDataTypes(OracleRequest &request, int fieldVersion, bool canMarkEnds)
 {
     constexpr int fieldVersionPlace = 7;
     constexpr int marksPlace = 40;
@@ -268,7 +268,9 @@ OracleForms readOracleDataTypes(OracleRequest &request, int fieldVersion, bool m
     if (encoding != 1 && encoding != 3)
         request.fail("encoding flags", QString::number(encoding));
     const QByteArray compiled = request.string("compile-time capabilities");
-    if (compiled.size() <= marksPlace || ((compiled[marksPlace] & marksBit) != 0) != marksEnds)
+    const bool marksEnds = compiled.size() > marksPlace && compiled[marksPlace] & marksBit;
+    const int version = compiled.size() > marksPlace ? compiled[fieldVersionPlace] : 0;
+    if (version < 7 || version > fieldVersion || (marksEnds && !canMarkEnds))
         request.fail("compile-time capabilities", QString::fromLatin1(compiled.toHex(' ')));
     request.string("runtime capabilities");
 
@@ -293,7 +295,7 @@ OracleForms readOracleDataTypes(OracleRequest &request, int fieldVersion, bool m
             request.fail("the data types", u"%1 is missing"_s.arg(type));
     }
     request.end();
-    return {std::min(fieldVersion, int(compiled[fieldVersionPlace])), encoding == 1};
+    return {version, encoding == 1, marksEnds};
 }
 
 static void readFunction(OracleRequest &request, int &sequence, const OracleForms &forms)
@@ -391,7 +393,7 @@ OraclePhaseTwo readOraclePhaseTwo(OracleRequest &request, int &sequence, const O
     form("SESSION_CLIENT_CHARSET", "^873\\z");
     form("SESSION_CLIENT_DRIVER_NAME", "^\\S.* : \\S");
     form("SESSION_CLIENT_VERSION", "^\\d+\\z");
-    form("AUTH_ALTER_SESSION", "^(?:ALTER SESSION SET TIME_ZONE ='[+-]\\d\\d:[0-5]\\d'\\x00)?\\z");
+    form("AUTH_ALTER_SESSION", "^(?:ALTER SESSION SET TIME_ZONE ='[+-]\\d\\d:[0-5]?\\d'\\x00)?\\z");
     result.password = hex("AUTH_PASSWORD", 0);
     return result;
 }
@@ -513,7 +515,10 @@ static void readExecute(OracleRequest &request, OracleCall &call, const OracleFo
         call.kind = OracleCall::Define;
     else if (!executes)
         call.kind = OracleCall::Fetch;
-    const quint32 expected = (hasText ? parses : 0) | (defines > 0 ? defining : executes ? executing : 0)
+    const quint32 expected = (hasText ? parses : 0)
+        | (defines > 0    ? defining
+               : executes ? executing
+                          : 0)
         | (isBlock(call.sql) ? (binds > 0 ? bindsInBlock : 0) : noBlock) | (binds > 0 ? binding : 0)
         | (call.isQuery && defines == 0 ? fetching : 0);
     if ((options & ~quint32(defines > 0 ? committing | fetching : committing)) != expected)
@@ -524,10 +529,16 @@ static void readExecute(OracleRequest &request, OracleCall &call, const OracleFo
     const quint64 times = request.number("execution array, entry 1");
     if (call.isQuery ? times != quint64(isNew ? 0 : prefetched) : times == 0)
         request.fail("execution array, entry 1", QString::number(times));
-    const quint32 entries[11]
-        = {0, 0, 0, 0, 0, call.isQuery ? 1U : 0U, 0, call.kind == OracleCall::Execute ? 0x8000U : 0U, 0, 0, 0};
-    for (int i = 0; i < 11; ++i)
-        request.expectNumber(qPrintable(u"execution array, entry %1"_s.arg(i + 2)), entries[i]);
+    constexpr quint64 withResults = 0x8000; // that a block returns by itself; other bits are free
+    for (int i = 2; i < 13; ++i) {
+        const quint64 entry = request.number("execution array");
+        const quint64 expected = i == 7                  ? call.isQuery
+            : i == 9 && call.kind == OracleCall::Execute ? entry | withResults
+                                                         : 0;
+        if (entry != expected)
+            request.fail(qPrintable(u"execution array, entry %1"_s.arg(i)),
+                         inPlaceOf(QString::number(entry), QString::number(expected)));
+    }
     call.variables = readVariables(request, binds + defines, forms);
     if (binds > 0)
         readBound(request, call, call.isQuery ? 1 : times);

@@ -68,8 +68,9 @@ struct OracleForms
     // As drivers wrote it before release 23: some texts have no length of their own, and the scale
     // of a column has one.
     bool isOlder = false;
+    bool marksEnds = false; // wants a mark at the end of each answer
 };
-OracleForms readOracleDataTypes(OracleRequest &request, int fieldVersion, bool marksEnds);
+OracleForms readOracleDataTypes(OracleRequest &request, int fieldVersion, bool canMarkEnds);
 
 // The user.
 QString readOraclePhaseOne(OracleRequest &request, int &sequence, const OracleForms &forms);

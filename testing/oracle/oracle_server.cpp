@@ -24,6 +24,7 @@ using namespace Qt::StringLiterals;
 
 static constexpr int lookMilliseconds = 10;
 static constexpr int mostCursors = 300;
+static constexpr int endOfRequest = 0x0800; // among the flags of a packet
 
 namespace {
 enum PacketType : quint8 {
@@ -84,7 +85,10 @@ private:
     quint32 openCursor(const Cursor &cursor);
     QByteArray cursorCell(const OracleAnswer &rows);
     OracleAnswer shapeOfXml();
-    OracleMessages messages() const { return OracleMessages(m_forms.fieldVersion, m_forms.isOlder); }
+    OracleMessages messages() const
+    {
+        return OracleMessages(m_forms.fieldVersion, m_forms.isOlder);
+    }
     void follow(quint32 number, const QList<OracleServer::Step> &steps, int rows);
     void answer(quint32 number, const OracleAnswer &answer, int rows);
     void sendRows(quint32 number, int rows, OracleMessages &messages);
@@ -223,7 +227,7 @@ QByteArray OracleLink::nextPart()
     if (packet.payload.size() < 3)
         throw OracleFault(u"a DATA packet without a message"_s);
     m_flags = qFromBigEndian<quint16>(packet.payload.constData());
-    if (m_flags != 0 && m_flags != m_endFlags)
+    if (m_flags != 0 && m_flags != endOfRequest) // which some drivers always set
         throw OracleFault(u"data flags 0x%1 in place of 0x%2"_s.arg(
             QString::number(m_flags, 16), QString::number(m_endFlags, 16)));
     return packet.payload.mid(2);
@@ -238,16 +242,17 @@ OracleRequest OracleLink::request(int endFlags)
 
 void OracleLink::finishRequest()
 {
-    if (m_flags != m_endFlags)
+    if (m_flags == 0 && m_endFlags != 0)
         throw OracleFault(
             u"the last packet has no data flags 0x%1"_s.arg(QString::number(m_endFlags, 16)));
 }
 
 bool OracleLink::sendMessage(QByteArray message, bool isWhole)
 {
-    const bool marksEnd = isWhole && m_protocol >= 319;
-    if (marksEnd && !m_manner.endsByFlags)
-        message.append(char(29));
+    const bool marksEnd = isWhole && m_forms.marksEnds;
+    const QByteArray end(1, char(29));
+    if (marksEnd && m_manner.endsByFlags)
+        message += end;
     const qsizetype most = m_manner.sdu - 10;
     for (qsizetype start = 0, size = 0; start < message.size(); start += size) {
         size = std::min(most, message.size() - start);
@@ -260,6 +265,8 @@ bool OracleLink::sendMessage(QByteArray message, bool isWhole)
         if (!isLast && m_statements && hasBreak())
             return false;
     }
+    if (marksEnd && !m_manner.endsByFlags)
+        sendPacket(Data, QByteArray(2, '\0') + end);
     return true;
 }
 
@@ -386,8 +393,10 @@ bool OracleLink::greet()
         .fixed(45, 2);
     accept.byte(0x41).byte(0x01).fixed(0, 8); // up to 31
     accept.fixed(protocol >= 315 ? sdu : 0, 4).fixed(protocol >= 315 ? 32767 : 0, 4);
+    if (protocol >= 315)
+        accept.byte(0); // nothing is compressed
     if (protocol >= 318)
-        accept.byte(0).fixed(0x10000000 | (protocol >= 319 ? 0x02000000 : 0), 4);
+        accept.fixed(0x10000000 | (protocol >= 319 ? 0x02000000 : 0), 4);
     sendPacket(Accept, accept.bytes());
     m_protocol = protocol;
     return true;
@@ -400,7 +409,7 @@ static int endFlagsFor(const QString &banner)
     QRegularExpressionMatch match = release.match(banner);
     if (!match.hasMatch())
         match = number.match(banner);
-    return !match.hasMatch() || match.captured(1).toInt() >= 23 ? 0x0800 : 0;
+    return !match.hasMatch() || match.captured(1).toInt() >= 23 ? endOfRequest : 0;
 }
 
 int OracleLink::endFlags() const
@@ -479,7 +488,7 @@ bool OracleLink::logIn()
     sendMessage(challenge.status().bytes());
 
     const bool canBeFast = m_protocol >= 318 && m_marksRequests;
-    OracleRequest second = request(canBeFast ? 0x0800 : 0);
+    OracleRequest second = request(canBeFast ? endOfRequest : 0);
     const OraclePhaseTwo proof
         = readOraclePhaseTwo(second, m_sequence, m_forms, user, m_manner.verifier);
     finishRequest();
@@ -639,8 +648,6 @@ void OracleLink::execute(const OracleCall &call)
     else
         m_cursors[number] = cursor; // which runs again
     run(number, call);
-    if (call.commits && m_statements->isInTransaction())
-        m_statements->run(u"COMMIT"_s);
 }
 
 // What the driver asks for each type of objects: its name and number, and attributes of which
@@ -696,6 +703,8 @@ void OracleLink::run(quint32 number, const OracleCall &call)
         std::rethrow_exception(failure);
     if (m_isBroken)
         return confirmBreak(number);
+    if (call.commits && result.error == 0 && m_statements->isInTransaction())
+        m_statements->run(u"COMMIT"_s);
     answer(number, result, call.rows);
 }
 
@@ -755,9 +764,10 @@ void OracleLink::answer(quint32 number, const OracleAnswer &answer, int rows)
     m_cursors[number].answer = answer;
     OracleMessages messages = this->messages();
     messages.describe(answer.columns);
-    const bool hasLobs = std::any_of(
-        answer.columns.begin(), answer.columns.end(),
-        [](const OracleColumn &column) { return isOracleLob(oracleTypeNumber(column.type)); });
+    const bool hasLobs
+        = std::any_of(answer.columns.begin(), answer.columns.end(), [](const OracleColumn &column) {
+              return isOracleLob(oracleTypeNumber(column.type));
+          });
     if (hasLobs) // the client may want them in another form
         return deliver(number, messages.end({.cursor = number}));
     sendRows(number, rows, messages);

@@ -57,7 +57,7 @@ public:
         int resends = 0; // before it accepts
         bool renewsTls = false; // with each of them
         int refusal = 12514; // why it does not accept
-        bool endsByFlags = false; // of the last packet, in place of message 29
+        bool endsByFlags = false; // of the last packet, in place of one with the end mark alone
         qsizetype cut = 0; // bytes in the first packet of each answer from AUTH_PHASE_ONE on
         bool sendsSingleBytes = false;
         Trouble trouble = None;

@@ -50,8 +50,8 @@ void TestOracleDriver::understandsTheStandIn()
     const QString part = QString::fromLatin1(QTest::currentDataTag()).section(u' ', 0, 0);
     // Where the system's packages are.
     python.start(QStandardPaths::findExecutable(u"python3"_s, {u"/usr/bin"_s}),
-                 {QStringLiteral(KORVEL_TESTING_FOLDER "/tests/oracle_driver.py"), part, QString::number(server.port()),
-                  server.user(), server.password()});
+                 {QStringLiteral(KORVEL_TESTING_FOLDER "/tests/oracle_driver.py"), part,
+                  QString::number(server.port()), server.user(), server.password()});
     const bool hasEnded = python.waitForFinished(60'000);
     const QByteArray errors = python.readAllStandardError() + server.faults().join(u'\n').toUtf8();
     QVERIFY2(hasEnded && python.exitCode() == 0, errors.right(900).constData());

@@ -43,7 +43,7 @@ public:
             + service.toUtf8() + ")))";
         m_connect = OracleWriter().fixed(74 + quint64(data.size()), 2).bytes()
             + hex("0000 01 00 0000 013F 012C 0001 2000 7FFF 0000 0000 0001")
-            + OracleWriter().fixed(quint64(data.size()), 2).bytes() + hex("004A 00E6 0000 04 04")
+            + OracleWriter().fixed(quint64(data.size()), 2).bytes() + hex("004A 00000000 04 04")
             + QByteArray(24, '\0') + hex("00002000 00007FFF 0000 0000 00000000") + data;
     }
 
@@ -57,22 +57,21 @@ public:
 
     void negotiate()
     {
+        m_marksEnds = false;
         send(oracleBytes("protocol-request"), 0);
         receive();
-        QByteArray types = hex("02 6903 6903 03 35")
-            + oracleBytes(m_manner.protocol >= 319 ? "compile-capabilities-end"
-                                                   : "compile-capabilities")
-            + hex("07") + oracleBytes("runtime-capabilities");
-        const QList<int> first{1,  2,  8,  12, 23, 24, 25, 26, 27,  28, 29,
-                               30, 31, 32, 33, 10, 11, 40, 41, 117, 120};
-        for (int i = 0; i < 316; ++i) {
-            const int type = i < first.size() ? first[i] : 290 + i - int(first.size());
-            const int form = type == 2 || type == 12 || type == 27 ? 10 : 1;
-            types += OracleWriter().fixed(quint64(type), 2).fixed(quint64(type), 2).bytes();
-            types += OracleWriter().fixed(quint64(form), 2).fixed(0, 2).bytes();
-        }
+        const bool marksEnds = m_manner.protocol >= 319;
+        QByteArray capabilities
+            = oracleBytes(marksEnds ? "compile-capabilities-end" : "compile-capabilities");
+        capabilities[7] = char(m_manner.fieldVersion);
+        QByteArray types = hex("02 6903 6903 03 35") + capabilities + hex("07")
+            + oracleBytes("runtime-capabilities");
+        for (int type = 1; type < 700; ++type) // more than there are
+            types += OracleWriter().fixed(quint64(type), 2).fixed(quint64(type), 2).bytes()
+                + hex("0001 0000");
         send(types + hex("0000"));
         receive();
+        m_marksEnds = marksEnds;
     }
 
     void logIn(const QString &word = OracleServer::instance().password())
@@ -83,7 +82,7 @@ public:
                  + pair("AUTH_TERMINAL", "xterm") + pair("AUTH_PROGRAM_NM", "test")
                  + pair("AUTH_MACHINE", "here") + pair("AUTH_PID", "42") + pair("AUTH_SID", ""),
              0);
-        receive();
+        receiveReason();
         if (m_answer.startsWith(4))
             return;
         const QByteArray password = word.toUtf8();
@@ -118,7 +117,7 @@ public:
         message += pair("AUTH_PASSWORD",
                         oracleEncrypted(oraclePadded(random + password), m_key).toHex().toUpper());
         send(message, m_manner.protocol >= 318 ? 0x0800 : 0);
-        receive();
+        receiveReason();
         m_sequence = 3;
     }
 
@@ -131,7 +130,8 @@ public:
 
     QByteArray function(const char *code)
     {
-        QByteArray bytes = hex(code) + char(m_sequence++);
+        const QByteArray bytes = hex(code) + char(m_sequence);
+        m_sequence = m_sequence == 255 ? 1 : m_sequence + 1;
         return m_manner.fieldVersion >= 18 ? bytes + '\0' : bytes;
     }
 
@@ -139,10 +139,12 @@ public:
     {
         const bool isQuery = sql.startsWith("SELECT");
         QByteArray bytes = function("03 5E")
-            + oracleBytes(isQuery ? "options-new-query" : "options-new-other") + hex("00 01")
-            + OracleWriter().number(sql.size()).bytes() + hex("01 01 0D 000000 01")
-            + (isQuery ? hex("32") : hex("01")) + hex("04 7FFFFFFF 00 00 000000000000 0000 000000")
-            + hex("00 00 0000 00 00 00");
+            + oracleBytes(isQuery                       ? "options-new-query"
+                              : sql.startsWith("BEGIN") ? "options-new-block"
+                                                        : "options-new-other")
+            + hex("00 01") + OracleWriter().number(sql.size()).bytes() + hex("01 01 0D 000000 01")
+            + (isQuery ? hex("32") : hex("01"))
+            + hex("04 7FFFFFFF 0000 0000000000 0000 0000 01 0000000000000000");
         if (m_manner.fieldVersion >= 8)
             bytes += hex("0000000000");
         if (m_manner.fieldVersion >= 9)
@@ -203,9 +205,18 @@ public:
                 return header[4];
             }
             m_answer += payload.mid(2);
-            if (!m_manner.endsByFlags || payload.startsWith(hex("2000")) || !m_sequence)
+            if (!m_marksEnds || payload.startsWith(hex("2000")) || payload == hex("0000 1D"))
                 return 6;
         }
+    }
+
+    // Why a login fails comes behind the markers.
+    void receiveReason()
+    {
+        if (receive() != 12)
+            return;
+        sendPacket(12, oracleBytes("marker-reset"));
+        while (receive() == 12) { }
     }
 
     // The value of a pair in the answer, from its hex digits.
@@ -241,6 +252,7 @@ private:
     QSslSocket m_socket;
     QByteArray m_connect;
     bool m_isLarge = false;
+    bool m_marksEnds = false;
     int m_sequence = 0;
     QByteArray m_key;
     QByteArray m_answer;
@@ -408,7 +420,7 @@ void TestOracleServer::logsInAndAnswers()
     for (int i = 0; i < 3; ++i)
         QCOMPARE(client.connect(), 11);
     QCOMPARE(client.connect(), 2);
-    QCOMPARE(client.answer().size(), protocol == 319 ? 37 : 32);
+    QCOMPARE(client.answer().size(), protocol == 319 ? 37 : protocol == 317 ? 33 : 32);
     client.negotiate();
     client.logIn();
     QCOMPARE(client.answer()[0], trouble == OracleServer::ExpiringPassword ? char(15) : char(8));
@@ -420,8 +432,7 @@ void TestOracleServer::logsInAndAnswers()
 
     // One column, described with what the server's version has.
     const QByteArray &answer = client.execute("SELECT 101 AS n FROM dual");
-    const QByteArray column = hex("02 80 26 81 02 0FA0 00 08 0000000100000010 00 0101 02 0369 01"
-                                  "02 03E8")
+    const QByteArray column = hex("02 80 26 81 0116 00 04 10000010 00 0101 00 00 02 03E8")
         + hex(protocol == 314 ? "" : "02 3FFE") + hex("01 01 0101 01 4E 00 00 0101 00")
         + hex(protocol == 319 ? "00 00 00 02 012C 02 01" : "");
     QVERIFY2(answer.contains(hex("0101 33") + column + hex("0107 07 787A0C1F183C3C")),
@@ -483,13 +494,12 @@ void TestOracleServer::namesThePlaceOfAFault_data()
     };
     row("sequence", 2, 9, "execute, byte 3, sequence number: 9 in place of 3");
     row("token", 3, 1, "execute, byte 4, token number: 1 in place of 0");
-    row("options", 5, 0x21, "execute, byte 69, options: 21 in place of 61");
-    row("SQL length", 9, 17, "execute, byte 69, SQL length: 17 in place of 18");
-    row("array length", 12, 12, "execute, byte 13, execution array length: 12 in place of 13");
-    row("pointer", 14, 1, "three absent pointers: 00 01 00 in place of 00 00 00");
-    row("rows", 17, 51, "prefetched rows: 51");
-    row("end of the array", -1, 1, "execution array, entry 12");
-    row("a byte too many", -2, 0, "execute, byte 86, the end: 1 bytes are left");
+    row("options", 6, 0x21, "execute, byte 70, options: 8021 in place of 8061");
+    row("SQL length", 10, 17, "execute, byte 70, SQL: 17 bytes are announced");
+    row("array length", 13, 12, "execute, byte 14, execution array length: 12 in place of 13");
+    row("pointer", 15, 1, "three absent pointers: 00 01 00 in place of 00 00 00");
+    row("end of the array", -1, 1, "execution array: the message ends");
+    row("a byte too many", -2, 0, "execute, byte 87, the end: 1 bytes are left");
     row("a byte too few", -3, 0, "the message ends");
     row("a large packet", -4, 0, "a length of 9000");
     row("wrong flags", -5, 0, "data flags 0x40 in place of 0x800");
@@ -570,17 +580,17 @@ void TestOracleServer::answersABreak()
     const auto expectBreak = [&client] {
         QCOMPARE(client.receive(), 12);
         QCOMPARE(client.answer(), oracleBytes("marker-break"));
-        client.sendPacket(12, oracleBytes("marker-reset"));
         QCOMPARE(client.receive(), 12);
         QCOMPARE(client.answer(), oracleBytes("marker-reset"));
+        client.sendPacket(12, oracleBytes("marker-reset"));
         QCOMPARE(client.receive(), 6);
         QVERIFY(client.answer().contains("ORA-01013: "));
     };
     client.send(client.executeRequest("SELECT slow FROM dual"));
-    client.sendPacket(12, oracleBytes("marker-break"));
+    client.sendPacket(12, oracleBytes("marker-interrupt"));
     expectBreak();
-    // Between two requests it ends the next one.
-    client.sendPacket(12, oracleBytes("marker-break"));
+    // Between two requests it takes the next one with it.
+    client.sendPacket(12, oracleBytes("marker-interrupt"));
     client.send(client.executeRequest("SELECT 1 FROM dual"));
     expectBreak();
     QVERIFY(client.execute("SELECT 1 FROM dual").contains("ORA-01403"));
@@ -623,8 +633,8 @@ void TestOracleServer::runsAnOpenCursorAgain()
     client.begin();
     client.execute("SELECT 101 FROM dual");
     client.send(client.function("03 5E") + oracleBytes("options-known-query")
-                + hex("01 FB 00 00 01 01 0D 000000 01 32 04 7FFFFFFF 00 00 000000000000 0000 000000"
-                      "00 00 0000 00 00 00 0000000000 0000"
+                + hex("01 FB 00 00 01 01 0D 000000 01 32 04 7FFFFFFF 0000 0000000000 0000 0000 01"
+                      "0000000000000000 0000000000 0000"
                       "00 01 32 0000000000 0101 00 02 8000 000000"));
     client.receive();
     QVERIFY(client.answer().contains(hex("07 03") + oracleBytes("decimal-101")));

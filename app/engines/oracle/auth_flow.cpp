@@ -3,7 +3,6 @@
 #include "engines/oracle/field_version.h"
 #include "engines/oracle/login_messages.h"
 #include "engines/oracle/oracle_error.h"
-#include "engines/oracle/oracle_requests.h"
 #include "engines/oracle/oracle_transport.h"
 #include "engines/oracle/password_proof.h"
 
@@ -13,9 +12,18 @@ using namespace Qt::StringLiterals;
 // taken for new.
 static constexpr int firstWithEnds = 23;
 
+// 0 is nobody's number.
+TtcCall OracleAgreement::nextCall()
+{
+    const quint8 sequence = nextSequence++;
+    if (nextSequence == 0)
+        nextSequence = 1;
+    return {sequence, fieldVersion};
+}
+
 OracleAgreement AuthFlow::run(const QString &user, const QString &password)
 {
-    m_agreement = {.fieldVersion = FieldVersion::Newest, .nextSequence = 1};
+    m_agreement = {.fieldVersion = FieldVersion::Newest};
     negotiate();
     logIn(user, password);
     return m_agreement;
@@ -40,8 +48,10 @@ void AuthFlow::negotiate()
     }
     if (answer.fieldVersion >= 0)
         m_agreement.fieldVersion = std::min(m_agreement.fieldVersion, answer.fieldVersion);
+    if (m_agreement.fieldVersion < FieldVersion::MarkedEnds)
+        m_transport.expectNoMarks();
 
-    writeDataTypes(out, m_transport.marksEnds());
+    writeDataTypes(out, m_agreement.fieldVersion, m_transport.marksEnds());
     m_transport.send(out.takeBytes(), m_agreement.dataFlags);
     TtcReadBuffer dataTypes(m_transport, TtcReadBuffer::mostOfLogin);
     readDataTypesAnswer(dataTypes);
@@ -49,21 +59,18 @@ void AuthFlow::negotiate()
 
 void AuthFlow::logIn(const QString &user, const QString &password)
 {
-    const auto nextCall = [this] {
-        return TtcCall{m_agreement.nextSequence++, m_agreement.fieldVersion};
-    };
     const auto receive = [this](LoginStep step) {
         TtcReadBuffer in(m_transport, TtcReadBuffer::mostOfLogin);
         return readLoginAnswer(in, step, m_agreement.fieldVersion, m_transport.marksEnds());
     };
     TtcWriteBuffer out;
-    writeFirstLogin(out, nextCall(), user);
+    writeFirstLogin(out, m_agreement.nextCall(), user);
     m_transport.send(out.takeBytes(), 0);
     const LoginAnswer challenge = receive(LoginStep::First);
 
     const PasswordProof proof(PasswordVerifier::fromPairs(challenge.pairs, challenge.verifierType),
                               password);
-    writeSecondLogin(out, nextCall(), user, proof, challenge.verifierType);
+    writeSecondLogin(out, m_agreement.nextCall(), user, proof, challenge.verifierType);
     m_transport.send(out.takeBytes(),
                      m_transport.knowsFastLogin() ? OracleTransport::endOfRequest : 0);
     const LoginAnswer end = receive(LoginStep::Second);

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "engines/oracle/oracle_requests.h"
+
 #include <QString>
 
 class OracleTransport;
@@ -9,8 +11,10 @@ struct OracleAgreement
 {
     int fieldVersion = 0;
     quint16 dataFlags = 0; // of its requests
-    quint32 nextSequence = 0;
+    quint8 nextSequence = 1;
     QString serverVersion; // empty: not told
+
+    TtcCall nextCall();
 };
 
 // Negotiates a new session and logs the user in, always in the order that every server knows.

@@ -4,13 +4,14 @@
 namespace FieldVersion {
 enum {
     Oldest = 7, // of release 12.1
-    RowCount = 8, // in errors; one field in columns, five in execute requests
+    SecondRelease = 8, // 12.2: one field in columns, five in execute requests
     TwoMoreInRequests = 9, // execute requests
     TwoMoreInErrors = 14,
     Domains = 17, // in columns
     Token = 18, // in the head of each call
     Annotations = 20, // in columns
     Vectors = 24, // likewise
+    MarkedEnds = 24, // of answers
     Newest = 24
 };
 }

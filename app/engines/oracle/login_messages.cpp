@@ -28,7 +28,6 @@ static constexpr int endsPlace = 40;
 static constexpr quint8 marksEndsBit = 0x20;
 static constexpr quint8 runtimeCapabilities[] = {2, 0, 0, 0, 0, 0, 5};
 static constexpr int fieldVersionPlace = 7;
-static constexpr int dataTypeCount = 316;
 
 void writeProtocolRequest(TtcWriteBuffer &out)
 {
@@ -97,7 +96,8 @@ std::optional<int> ProtocolAnswer::serverMajorVersion() const
     return std::nullopt;
 }
 
-// Each type stands for itself. Only numbers and dates have another representation.
+// The server writes its messages in the newest forms that it finds here, so none may be missing.
+// Most stand for themselves.
 static void writeDataTypeRows(TtcWriteBuffer &out)
 {
     struct Range
@@ -109,37 +109,44 @@ static void writeDataTypeRows(TtcWriteBuffer &out)
         = {{1, 2},     {8, 8},     {12, 12},   {23, 33},   {10, 11},   {40, 41},   {117, 117},
            {120, 120}, {290, 294}, {298, 313}, {315, 323}, {327, 329}, {331, 331}, {333, 346},
            {348, 349}, {354, 355}, {359, 359}, {363, 363}, {380, 391}, {393, 401}, {404, 407},
-           {413, 427}, {429, 433}, {449, 450}, {454, 463}, {466, 473}};
-    int rows = 0;
-    const auto write = [&out, &rows](int type) {
-        const bool isOther = type == 2 || type == 12 || type == 27;
-        out.writeUint16BE(quint32(type));
-        out.writeUint16BE(quint32(type));
-        out.writeUint16BE(isOther ? 10 : 1);
-        out.writeUint16BE(0);
-        ++rows;
-    };
+           {413, 427}, {429, 433}, {449, 450}, {454, 463}, {466, 486}, {490, 496}, {498, 502},
+           {509, 510}, {513, 514}, {516, 543}, {560, 560}, {563, 565}, {572, 576}, {578, 585},
+           {590, 605}, {611, 616}, {622, 632}, {636, 640}, {646, 647}, {652, 652}, {663, 663},
+           {3, 7},     {9, 9},     {15, 15},   {39, 39},   {68, 68},   {91, 91},   {94, 97},
+           {100, 102}, {104, 104}, {106, 106}, {108, 116}, {119, 119}, {127, 127}, {146, 146},
+           {152, 156}, {172, 172}, {178, 190}, {195, 198}, {208, 208}, {231, 233}, {241, 241},
+           {252, 252}};
+    static const QHash<int, int> others{
+        {3, 2},     {4, 2},     {5, 1},     {6, 2},     {7, 2},     {9, 1},     {15, 1},
+        {68, 2},    {91, 2},    {94, 1},    {95, 23},   {97, 96},   {104, 11},  {108, 109},
+        {110, 111}, {116, 102}, {152, 2},   {153, 2},   {154, 2},   {155, 1},   {156, 12},
+        {172, 2},   {184, 12},  {195, 112}, {196, 113}, {197, 114}, {232, 231}, {241, 109}};
     for (const Range &range : ranges) {
-        for (int type = range.first; type <= range.last; ++type)
-            write(type);
-    }
-    for (int type = 96; rows < dataTypeCount; ++type) {
-        if (type != 117 && type != 120)
-            write(type);
+        for (int type = range.first; type <= range.last; ++type) {
+            const int other = others.value(type, type);
+            const bool isNumberOrDate = other == 2 || other == 12 || other == 27;
+            out.writeUint16BE(quint32(type));
+            out.writeUint16BE(quint32(other));
+            out.writeUint16BE(isNumberOrDate ? 10 : 1);
+            out.writeUint16BE(0);
+        }
     }
     out.writeUint16BE(0);
 }
 
-void writeDataTypes(TtcWriteBuffer &out, bool marksEnds)
+void writeDataTypes(TtcWriteBuffer &out, int fieldVersion, bool marksEnds)
 {
     constexpr quint8 encodingFlags = 3;
     out.writeUint8(TtcMessage::DataTypes);
     out.writeCharsetUtf8();
     out.writeCharsetUtf8();
     out.writeUint8(encodingFlags);
-    out.writeUint8(std::size(compileCapabilities));
-    for (int i = 0; i < int(std::size(compileCapabilities)); ++i)
-        out.writeUint8(compileCapabilities[i] | (marksEnds && i == endsPlace ? marksEndsBit : 0));
+    QByteArray capabilities(reinterpret_cast<const char *>(compileCapabilities),
+                            std::size(compileCapabilities));
+    capabilities[fieldVersionPlace] = char(fieldVersion);
+    if (marksEnds)
+        capabilities[endsPlace] = char(capabilities[endsPlace] | marksEndsBit);
+    out.writeBytes(capabilities);
     out.writeUint8(std::size(runtimeCapabilities));
     for (const quint8 capability : runtimeCapabilities)
         out.writeUint8(capability);

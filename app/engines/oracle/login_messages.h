@@ -23,7 +23,7 @@ struct ProtocolAnswer
 };
 ProtocolAnswer readProtocolAnswer(TtcReadBuffer &in);
 
-void writeDataTypes(TtcWriteBuffer &out, bool marksEnds);
+void writeDataTypes(TtcWriteBuffer &out, int fieldVersion, bool marksEnds);
 void readDataTypesAnswer(TtcReadBuffer &in);
 
 void writeFirstLogin(TtcWriteBuffer &out, const TtcCall &call, const QString &user);

@@ -63,23 +63,72 @@ static void readWarning(TtcReadBuffer &in)
         in.readBytes();
 }
 
+// Settings of the session, as keys and values.
+static void skipSettings(TtcReadBuffer &in, quint32 count)
+{
+    for (; count > 0; --count) {
+        in.skipOptionalBytes();
+        in.skipOptionalBytes();
+        in.readUB2();
+    }
+}
+
+// Notes for drivers that share or replay sessions. Each begins alike, but the shortest.
 static void readServerPiggyback(TtcReadBuffer &in)
 {
-    const quint8 code = in.readUint8();
-    switch (code) {
-    case 4:
+    enum Kind {
+        CachesAreOld = 1,
+        Process = 2,
+        Trace = 3,
+        SessionGiven = 4,
+        Settings = 5,
+        Transaction = 7,
+        ReplayContext = 8,
+        MoreSettings = 9,
+        Signature = 10
+    };
+    const quint8 kind = in.readUint8();
+    switch (kind) {
+    case CachesAreOld:
+    case Trace:
+        return;
+    case Process:
+        in.readUB2();
+        in.skipBytes();
+        return;
+    case Transaction:
         in.skipOptionalBytes();
+        return;
+    case SessionGiven:
+    case Settings:
+    case ReplayContext:
+    case MoreSettings:
+    case Signature:
         break;
-    case 6:
-    case 7:
-        break;
-    case 8: {
-        const quint16 size = in.readUB2();
-        in.skip(quint64(1) + size);
-        break;
-    }
     default:
-        throw brokenAnswer(u"Unknown server-side piggyback opcode: %1"_s.arg(code));
+        throw brokenAnswer(u"Unknown server-side piggyback opcode: %1"_s.arg(kind));
+    }
+    in.readUB2();
+    in.skip(1);
+    if (kind == SessionGiven) {
+        if (const quint16 count = in.readUB2()) {
+            in.skip(1);
+            skipSettings(in, count);
+        }
+        skipNumbers(in, 2);
+        in.readUB2();
+    } else if (kind == Settings) {
+        const quint32 count = in.readUB4();
+        in.skip(1);
+        skipSettings(in, count);
+        in.readUB4();
+    } else if (kind == ReplayContext) {
+        skipNumbers(in, 2);
+        in.skip(1);
+        in.skipOptionalBytes();
+    } else if (kind == Signature) {
+        for (int i = 0; i < 3; ++i)
+            in.readUB8();
     }
 }
 
@@ -141,8 +190,7 @@ TtcAnswer readErrorInformation(TtcReadBuffer &in, int fieldVersion)
         }
     }
     answer.errorCode = int(in.readUB4());
-    if (fieldVersion >= FieldVersion::RowCount)
-        answer.rowCount = qint64(in.readUB8());
+    answer.rowCount = qint64(in.readUB8());
     if (fieldVersion >= FieldVersion::TwoMoreInErrors)
         skipNumbers(in, 2);
     if (answer.errorCode != 0) {
@@ -152,28 +200,33 @@ TtcAnswer readErrorInformation(TtcReadBuffer &in, int fieldVersion)
     return answer;
 }
 
-ResultColumn OracleAnswerReader::readColumn(TtcReadBuffer &in, Column &column) const
+static TtcTable::Column readColumn(TtcReadBuffer &in, int fieldVersion)
 {
-    column.type = in.readUint8();
+    TtcTable::Column column;
+    column.wire.type = in.readUint8();
     in.skip(3);
-    skipNumbers(in, 2);
+    column.wire.size = in.readUB4();
+    in.readUB4();
     in.readUB8();
-    in.skipOptionalBytes();
-    in.readUB2();
+    if (in.readUB4() > 0) {
+        const std::string_view type = in.readBytes();
+        column.wire.objectType = QByteArray(type.data(), qsizetype(type.size()));
+    }
+    column.wire.objectVersion = in.readUB2();
     const quint16 characterSet = in.readUB2();
-    const bool isNational = in.readUint8() == nationalForm;
-    skipNumbers(in, m_fieldVersion >= FieldVersion::RowCount ? 2 : 1);
+    column.wire.textForm = in.readUint8();
+    skipNumbers(in, fieldVersion >= FieldVersion::SecondRelease ? 2 : 1);
     in.skip(2);
     const QString name = in.readUB4() > 0 ? in.readLenientText() : QString();
     in.skipOptionalBytes();
     in.skipOptionalBytes();
     in.readUB2();
     in.readUB4();
-    if (m_fieldVersion >= FieldVersion::Domains) {
+    if (fieldVersion >= FieldVersion::Domains) {
         in.skipOptionalBytes();
         in.skipOptionalBytes();
     }
-    if (m_fieldVersion >= FieldVersion::Annotations && in.readUB4() > 0) {
+    if (fieldVersion >= FieldVersion::Annotations && in.readUB4() > 0) {
         in.skip(1);
         const quint32 annotations = in.readUB4();
         in.skip(1);
@@ -185,19 +238,24 @@ ResultColumn OracleAnswerReader::readColumn(TtcReadBuffer &in, Column &column) c
         }
         in.readUB4();
     }
-    if (m_fieldVersion >= FieldVersion::Vectors) {
+    if (fieldVersion >= FieldVersion::Vectors) {
         in.readUB4();
         in.skip(2);
     }
-    const ResultColumn described = oracleColumn(name, column.type, isNational);
-    column.isWideText
-        = isNational && characterSet == wideCharacterSet && described.kind == ValueKind::Text;
-    return described;
+    const bool isNational = column.wire.textForm == nationalForm;
+    column.described = oracleColumn(name, column.wire.type, isNational);
+    column.isWideText = isNational && characterSet == wideCharacterSet
+        && column.described.kind == ValueKind::Text;
+    column.form = oracleForm(column.wire.type);
+    const bool mayBeEndless
+        = column.form == OracleForm::Long || column.form == OracleForm::AnyRowId;
+    column.isAlwaysNull = column.wire.size == 0 && !mayBeEndless;
+    column.isPlain = column.form == OracleForm::Bytes && !column.isAlwaysNull;
+    return column;
 }
 
-void OracleAnswerReader::readColumns(TtcReadBuffer &in)
+static TtcTable readTable(TtcReadBuffer &in, int fieldVersion)
 {
-    in.readBytes();
     in.readUB4();
     const quint32 count = in.readUB4();
     if (count > mostColumns) {
@@ -207,28 +265,68 @@ void OracleAnswerReader::readColumns(TtcReadBuffer &in)
     }
     if (count > 0)
         in.skip(1);
-    std::vector<Column> columns;
-    QList<ResultColumn> described;
-    for (quint32 i = 0; i < count; ++i) {
-        Column column;
-        described.append(readColumn(in, column));
-        columns.push_back(std::move(column));
-    }
+    TtcTable table;
+    for (quint32 i = 0; i < count; ++i)
+        table.columns.push_back(readColumn(in, fieldVersion));
     in.skipOptionalBytes();
     skipNumbers(in, 4);
     in.skipOptionalBytes();
+    return table;
+}
 
-    if (m_rows) { // a later answer may tell the same columns again
-        const auto isSame
-            = [](const Column &one, const Column &other) { return one.type == other.type; };
-        if (!std::equal(columns.begin(), columns.end(), m_columns.begin(), m_columns.end(), isSame))
-            throw brokenAnswer(u"The columns changed while their rows were read."_s);
+// Behind the columns stands the cursor from which the rows can be fetched.
+static TtcTable readOpenTable(TtcReadBuffer &in, int fieldVersion)
+{
+    TtcTable table = readTable(in, fieldVersion);
+    table.cursor = in.readUB2();
+    return table;
+}
+
+void OracleAnswerReader::begin(TtcTable table)
+{
+    m_columns = std::move(table.columns);
+    QList<ResultColumn> described;
+    for (const Column &column : m_columns)
+        described.append(column.described);
+    m_rows = &m_sink.beginTable(std::move(described));
+}
+
+void OracleAnswerReader::readColumns(TtcReadBuffer &in)
+{
+    in.readBytes();
+    TtcTable table = readTable(in, m_fieldVersion);
+    if (!m_rows) {
+        begin(std::move(table));
         return;
     }
-    m_columns = std::move(columns);
-    for (const ResultColumn &column : described)
-        m_columnNames.append(column.name);
-    m_rows = &m_sink.beginTable(std::move(described));
+    // A later answer may tell the same columns again.
+    const auto isSame = [](const Column &one, const Column &other) {
+        return one.wire.type == other.wire.type && one.isAlwaysNull == other.isAlwaysNull;
+    };
+    if (!std::equal(table.columns.begin(), table.columns.end(), m_columns.begin(), m_columns.end(),
+                    isSame))
+        throw brokenAnswer(u"The columns changed while their rows were read."_s);
+}
+
+void OracleAnswerReader::readReturnedTables(TtcReadBuffer &in)
+{
+    for (quint32 count = in.readUB4(); count > 0; --count) {
+        in.skip(in.readUint8());
+        m_returned.push_back(readOpenTable(in, m_fieldVersion));
+    }
+}
+
+QList<TtcColumn> OracleAnswerReader::takeForms()
+{
+    const bool hasLobs = std::any_of(m_columns.begin(), m_columns.end(), [](const Column &column) {
+        return column.form == OracleForm::Lob || column.form == OracleForm::Document;
+    });
+    if (!hasLobs || m_rowCount > 0 || std::exchange(m_lobsHaveSizes, true))
+        return {};
+    QList<TtcColumn> forms;
+    for (const Column &column : m_columns)
+        forms.append(column.wire);
+    return forms;
 }
 
 void OracleAnswerReader::readRowHeader(TtcReadBuffer &in)
@@ -280,6 +378,70 @@ bool OracleAnswerReader::wantsRow()
     return isWanted;
 }
 
+// Of a value that is not read here it is enough to know whether there is one.
+std::string_view OracleAnswerReader::readOther(TtcReadBuffer &in, Column &column)
+{
+    constexpr std::string_view something = "?";
+    const auto isNull = [](quint8 size) { return size == 0 || size == TtcReadBuffer::nullMark; };
+    if (column.isAlwaysNull)
+        return {};
+    switch (column.form) {
+    case OracleForm::Long:
+        column.last = in.readBytes();
+        if (in.cameInPieces(column.last))
+            column.keep();
+        in.readSB4(); // whether it was cut, which it never is
+        in.readUB4();
+        return column.last;
+    case OracleForm::Lob:
+    case OracleForm::File:
+    case OracleForm::Document:
+        if (in.readUB4() == 0)
+            return {};
+        if (column.form != OracleForm::File && m_lobsHaveSizes) {
+            in.readUB8();
+            in.readUB4();
+            if (column.form == OracleForm::Document)
+                in.skipBytes();
+        }
+        in.skipBytes();
+        return something;
+    case OracleForm::Object: {
+        for (int i = 0; i < 3; ++i)
+            in.skipOptionalBytes();
+        in.readUB2();
+        const quint32 size = in.readUB4();
+        in.readUB2();
+        if (size == 0)
+            return {};
+        in.skipBytes();
+        return something;
+    }
+    case OracleForm::RowId:
+        if (isNull(in.readUint8()))
+            return {};
+        in.readUB4();
+        in.readUB2();
+        in.skip(1);
+        in.readUB4();
+        in.readUB2();
+        return something;
+    case OracleForm::AnyRowId:
+        if (in.readBytes().empty())
+            return {};
+        in.skipBytes();
+        return something;
+    case OracleForm::Cursor:
+        if (isNull(in.readUint8()))
+            return {};
+        m_unread.append(readOpenTable(in, m_fieldVersion).cursor);
+        return something;
+    case OracleForm::Bytes:
+        break;
+    }
+    return in.readBytes();
+}
+
 void OracleAnswerReader::readRow(TtcReadBuffer &in)
 {
     if (!m_rows)
@@ -289,7 +451,7 @@ void OracleAnswerReader::readRow(TtcReadBuffer &in)
     for (size_t i = 0; i < m_columns.size(); ++i) {
         Column &column = m_columns[i];
         if (!mayRepeat || !isRepeated(i)) {
-            column.last = in.readBytes();
+            column.last = column.isPlain ? in.readBytes() : readOther(in, column);
             if (in.cameInPieces(column.last)) [[unlikely]]
                 column.keep();
         }
@@ -299,7 +461,7 @@ void OracleAnswerReader::readRow(TtcReadBuffer &in)
                 if (column.isWideText)
                     addWideText(*m_rows, int(i), column.last);
                 else
-                    addOracleValue(*m_rows, int(i), column.type, column.last);
+                    addOracleValue(*m_rows, int(i), column.wire.type, column.last);
             });
     }
     if (isWanted && !m_failure)
@@ -330,6 +492,9 @@ bool OracleAnswerReader::readMessage(TtcReadBuffer &in, TtcAnswer &answer)
     case TtcMessage::DescribeInformation:
         readColumns(in);
         return false;
+    case TtcMessage::ReturnedTables:
+        readReturnedTables(in);
+        return false;
     case TtcMessage::Parameter:
         readParameters(in);
         return false;
@@ -353,9 +518,9 @@ bool OracleAnswerReader::readMessage(TtcReadBuffer &in, TtcAnswer &answer)
 QString OracleAnswerReader::unreadColumns() const
 {
     QStringList names;
-    for (size_t i = 0; i < m_columns.size(); ++i) {
-        if (isUnreadType(m_columns[i].type))
-            names.append(m_columnNames[qsizetype(i)]);
+    for (const Column &column : m_columns) {
+        if (isUnreadType(column.wire.type))
+            names.append(column.described.name);
     }
     return names.join(", "_L1);
 }

@@ -1,6 +1,8 @@
 #pragma once
 
 #include "engines/engine_session.h"
+#include "engines/oracle/oracle_requests.h"
+#include "engines/oracle/oracle_values.h"
 #include "engines/oracle/ttc_buffers.h"
 
 // What the messages of one answer told besides rows.
@@ -38,9 +40,37 @@ enum {
     Piggyback = 17,
     BitVector = 21,
     ServerPiggyback = 23,
+    ReturnedTables = 27,
     EndOfAnswer = 29
 };
 }
+
+// The columns of rows, and where these can be fetched.
+struct TtcTable
+{
+    struct Column
+    {
+        TtcColumn wire;
+        ResultColumn described;
+        OracleForm form = OracleForm::Bytes;
+        bool isAlwaysNull = false; // nothing is sent for it
+        bool isPlain = true; // a byte string, as most are
+        bool isWideText = false; // in two bytes for each letter
+        // Its value in the row before, for rows that repeat it: where it arrived, later a copy.
+        std::string_view last = {};
+        std::string kept = {};
+
+        void keep()
+        {
+            if (last.data() != kept.data())
+                kept = last;
+            last = kept;
+        }
+    };
+
+    std::vector<Column> columns;
+    quint32 cursor = 0;
+};
 
 // Reads the answers to one statement and to the fetches behind it. Rows go into the sink; whoever
 // asks for them ends or drops the table, since only he knows whether more will come.
@@ -52,10 +82,24 @@ public:
         , m_marksEnds(marksEnds)
         , m_sink(sink)
     { }
+    // For rows whose columns are known.
+    OracleAnswerReader(int fieldVersion, bool marksEnds, ResultSink &sink, TtcTable table)
+        : OracleAnswerReader(fieldVersion, marksEnds, sink)
+    {
+        begin(std::move(table));
+    }
 
     // Returns when the answer has come to its end. An answer that makes no sense is an EngineError
     // and leaves a link that nobody can read on.
     TtcAnswer read(TtcReadBuffer &in);
+
+    // The columns, when the server waits to be told their forms before it sends rows. Once.
+    QList<TtcColumn> takeForms();
+    // Rows that a block has returned by itself.
+    bool hasReturned() const { return !m_returned.empty(); }
+    std::vector<TtcTable> takeReturned() { return std::exchange(m_returned, {}); }
+    // Cursors within rows, which nobody fetches from.
+    QList<quint32> takeUnread() { return std::exchange(m_unread, {}); }
 
     bool hasTable() const { return m_rows != nullptr; }
     bool droppedRows() const { return m_droppedRows; } // that the sink did not want
@@ -63,25 +107,13 @@ public:
     qint64 rowBytes() const { return m_rowBytes; } // of all values so far
 
 private:
-    struct Column
-    {
-        quint8 type = 0;
-        bool isWideText = false; // in two bytes for each letter
-        // Its value in the row before, for rows that repeat it: where it arrived, later a copy.
-        std::string_view last;
-        std::string kept;
-
-        void keep()
-        {
-            if (last.data() != kept.data())
-                kept = last;
-            last = kept;
-        }
-    };
+    using Column = TtcTable::Column;
 
     bool readMessage(TtcReadBuffer &in, TtcAnswer &answer);
     void readColumns(TtcReadBuffer &in);
-    ResultColumn readColumn(TtcReadBuffer &in, Column &column) const;
+    void readReturnedTables(TtcReadBuffer &in);
+    void begin(TtcTable table);
+    std::string_view readOther(TtcReadBuffer &in, Column &column);
     void readRowHeader(TtcReadBuffer &in);
     void readBitVector(TtcReadBuffer &in);
     void readRow(TtcReadBuffer &in);
@@ -96,7 +128,9 @@ private:
     ResultSink &m_sink;
     ResultTableBuilder *m_rows = nullptr;
     std::vector<Column> m_columns;
-    QStringList m_columnNames;
+    bool m_lobsHaveSizes = false;
+    std::vector<TtcTable> m_returned;
+    QList<quint32> m_unread;
     std::string m_sentColumns; // of the next row, a bit each; empty: all
     qint64 m_rowCount = 0;
     qint64 m_rowBytes = 0;

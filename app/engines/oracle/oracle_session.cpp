@@ -3,7 +3,6 @@
 #include "engines/dialled_socket.h"
 #include "engines/engine_type.h"
 #include "engines/oracle/auth_flow.h"
-#include "engines/oracle/field_version.h"
 #include "engines/oracle/oracle_answer.h"
 #include "engines/oracle/oracle_error.h"
 #include "engines/oracle/oracle_requests.h"
@@ -141,8 +140,7 @@ SessionState OracleSession::readState() const
 {
     return {.database = m_database,
             .transaction = m_transaction,
-            .serverVersion = m_agreement ? m_agreement->serverVersion : QString(),
-            .countsRows = !m_agreement || m_agreement->fieldVersion >= FieldVersion::RowCount};
+            .serverVersion = m_agreement ? m_agreement->serverVersion : QString()};
 }
 
 void OracleSession::stop()
@@ -162,13 +160,10 @@ void OracleSession::sever()
 // Cursors that are done with are closed in front of the request.
 template <typename Write> TtcAnswer OracleSession::ask(Write write, OracleAnswerReader &reader)
 {
-    const auto nextCall = [this] {
-        return TtcCall{m_agreement->nextSequence++, m_agreement->fieldVersion};
-    };
     TtcWriteBuffer out;
     if (!m_readCursors.isEmpty())
-        writeCloseCursors(out, nextCall(), std::exchange(m_readCursors, {}));
-    write(out, nextCall());
+        writeCloseCursors(out, m_agreement->nextCall(), std::exchange(m_readCursors, {}));
+    write(out, m_agreement->nextCall());
     m_transport->send(out.takeBytes(), m_agreement->dataFlags);
     TtcReadBuffer in(*m_transport);
     return reader.read(in);
@@ -179,58 +174,94 @@ static EngineError cancelled()
     return EngineError(EngineError::Cancelled, u"The statement was cancelled."_s);
 }
 
-TtcAnswer OracleSession::readRows(const Text &text, ResultSink &sink, OracleAnswerReader &reader,
-                                  quint32 &cursor)
+// `begin` writes the first request, and whatever comes after it is read as well.
+template <typename Write>
+void OracleSession::readAnswer(const Text &text, ResultSink &sink, OracleAnswerReader &reader,
+                               quint32 &cursor, Write begin)
 {
-    const QByteArray sql = text.sql.toUtf8();
-    TtcAnswer answer = ask([&](TtcWriteBuffer &out,
-                               const TtcCall &call) { writeExecute(out, call, sql, text.isQuery); },
-                           reader);
-    cursor = answer.cursor;
-    const bool stopsAtLimit = text.isPlainRead && sink.limits().keepRows;
-    quint32 rows = secondRows;
-    while (text.isQuery && cursor != 0 && answer.errorCode == 0) {
-        if (stopsAtLimit && reader.droppedRows())
-            break;
+    const auto askAgain = [&](auto write) {
         if (m_transport->isInterrupted()) // the server does nothing at the moment
             throw cancelled();
-        const qint64 before = reader.rowCount();
-        answer = ask(
-            [&](TtcWriteBuffer &out, const TtcCall &call) { writeFetch(out, call, cursor, rows); },
-            reader);
+        TtcAnswer answer = ask(write, reader);
         answer.errorPosition = -1;
-        if (answer.errorCode == 0 && reader.rowCount() == before)
-            throw brokenAnswer(u"The server sent neither more rows nor their end"_s);
-        const qint64 rowSize
-            = std::max(qint64(1), reader.rowBytes() / std::max(qint64(1), reader.rowCount()));
-        rows = quint32(std::clamp(fetchBytes / rowSize, qint64(1), qint64(mostRows)));
+        return answer;
+    };
+    try {
+        TtcAnswer answer = ask(begin, reader);
+        cursor = answer.cursor;
+        const bool hasMore = reader.hasTable() && cursor != 0;
+        if (const QList<TtcColumn> forms = reader.takeForms();
+            hasMore && !forms.isEmpty() && answer.errorCode == 0) {
+            answer = askAgain([&](TtcWriteBuffer &out, const TtcCall &call) {
+                writeDefine(out, call, cursor, forms);
+            });
+        }
+        const bool stopsAtLimit = text.isPlainRead && sink.limits().keepRows;
+        quint32 rows = secondRows;
+        while (hasMore && answer.errorCode == 0 && !(stopsAtLimit && reader.droppedRows())) {
+            const qint64 before = reader.rowCount();
+            answer = askAgain([&](TtcWriteBuffer &out, const TtcCall &call) {
+                writeFetch(out, call, cursor, rows);
+            });
+            if (answer.errorCode == 0 && reader.rowCount() == before)
+                throw brokenAnswer(u"The server sent neither more rows nor their end"_s);
+            const qint64 rowSize
+                = std::max(qint64(1), reader.rowBytes() / std::max(qint64(1), reader.rowCount()));
+            rows = quint32(std::clamp(fetchBytes / rowSize, qint64(1), qint64(mostRows)));
+        }
+        const bool isEnd = reader.hasTable() && answer.errorCode == noMoreRows;
+        if (answer.errorCode != 0 && !isEnd)
+            throw errorOf(text, answer);
+        if (reader.hasTable())
+            sink.endTable();
+        else if (!reader.hasReturned())
+            sink.addCount(text.countsRows ? answer.rowCount : -1);
+    } catch (...) {
+        if (reader.hasTable())
+            sink.dropTable();
+        throw;
     }
-    return answer;
+}
+
+static TtcStatement kindOf(const QString &sql)
+{
+    CodeReader<char16_t> code(dialect, unitsOf(sql));
+    while (code.next() && code.isMark('(')) { }
+    const std::string_view verb = code.keyword();
+    if (verb == "SELECT" || verb == "WITH")
+        return TtcStatement::Query;
+    const bool isBlock = verb == "BEGIN" || verb == "DECLARE" || verb == "CALL";
+    return isBlock ? TtcStatement::Block : TtcStatement::Other;
 }
 
 void OracleSession::runText(const Text &text, ResultSink &sink, bool canBeInterrupted)
 {
     OracleAnswerReader reader(m_agreement->fieldVersion, m_transport->marksEnds(), sink);
-    m_transport->beginCall(canBeInterrupted);
+    std::vector<TtcTable> returned;
     quint32 cursor = 0;
-    try {
-        const TtcAnswer answer = readRows(text, sink, reader, cursor);
-        const bool isEnd = text.isQuery && answer.errorCode == noMoreRows;
-        if (answer.errorCode != 0 && !isEnd)
-            throw errorOf(text, answer);
-        if (reader.hasTable())
-            sink.endTable();
-        else
-            sink.addCount(text.countsRows ? answer.rowCount : -1);
-    } catch (...) {
-        if (reader.hasTable())
-            sink.dropTable();
+    // All at once: rows that a block returns belong to the block's own cursor.
+    const auto close = qScopeGuard([&] {
+        m_readCursors += reader.takeUnread();
+        for (const TtcTable &table : returned)
+            m_readCursors.append(table.cursor);
         if (cursor != 0)
             m_readCursors.append(cursor);
-        throw;
+    });
+    m_transport->beginCall(canBeInterrupted);
+    const QByteArray sql = text.sql.toUtf8();
+    const TtcStatement kind = kindOf(text.sql);
+    readAnswer(text, sink, reader, cursor, [&](TtcWriteBuffer &out, const TtcCall &call) {
+        writeExecute(out, call, sql, kind);
+    });
+    returned = reader.takeReturned();
+    for (const TtcTable &table : returned) {
+        OracleAnswerReader rows(m_agreement->fieldVersion, m_transport->marksEnds(), sink, table);
+        quint32 same = table.cursor;
+        readAnswer(text, sink, rows, same, [&](TtcWriteBuffer &out, const TtcCall &call) {
+            writeFirstFetch(out, call, table.cursor);
+        });
+        m_readCursors += rows.takeUnread();
     }
-    if (cursor != 0)
-        m_readCursors.append(cursor);
 }
 
 EngineError OracleSession::errorOf(const Text &text, const TtcAnswer &answer) const
@@ -292,7 +323,6 @@ void OracleSession::runStatement(const Statement &statement, ResultSink &sink)
         = statement.bytes.isNull() ? statement.text.toString() : QString::fromUtf8(statement.bytes);
     const StatementInfo info = statementInfo(dialect, sql);
     const Text text{.sql = withoutExecute(sql),
-                    .isQuery = info.verb == "SELECT"_L1 || info.verb == "WITH"_L1,
                     .isPlainRead = statement.plainRead,
                     .countsRows = isPlainChange(info)};
     const bool mayChange = m_transaction == TransactionState::None
@@ -377,8 +407,7 @@ std::shared_ptr<const ResultTable> OracleSession::askInPassing(const QString &qu
 {
     ResultSink sink;
     try {
-        const bool isQuery = question.startsWith("SELECT"_L1);
-        runText({.sql = question, .isQuery = isQuery}, sink, false);
+        runText({.sql = question}, sink, false);
     } catch (const EngineError &error) {
         if (error.kind == EngineError::LinkLost)
             throw;

@@ -36,7 +36,6 @@ private:
     struct Text
     {
         QString sql;
-        bool isQuery = false;
         bool isPlainRead = false;
         bool countsRows = false; // the server's number of rows means something
     };
@@ -45,8 +44,9 @@ private:
     void runText(const Text &text, ResultSink &sink, bool canBeInterrupted);
     void runInterruptible(const Text &text, ResultSink &sink);
     QStringList typesOf(const InsertTarget &target);
-    TtcAnswer readRows(const Text &text, ResultSink &sink, OracleAnswerReader &reader,
-                       quint32 &cursor);
+    template <typename Write>
+    void readAnswer(const Text &text, ResultSink &sink, OracleAnswerReader &reader, quint32 &cursor,
+                    Write begin);
     template <typename Write> TtcAnswer ask(Write write, OracleAnswerReader &reader);
     EngineError errorOf(const Text &text, const TtcAnswer &answer) const;
     TransactionState askForTransaction();

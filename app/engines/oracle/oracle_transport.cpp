@@ -8,6 +8,7 @@
 #include <openssl/x509v3.h>
 
 #include <QHostAddress>
+#include <QRegularExpression>
 
 #include <poll.h>
 #include <sys/socket.h>
@@ -22,9 +23,10 @@ enum PacketType : quint8 {
     Redirect = 5,
     Data = 6,
     Resend = 11,
-    Marker = 12
+    Marker = 12,
+    Control = 14
 };
-enum MarkerKind : quint8 { Break = 1, Reset = 2 };
+enum MarkerKind : quint8 { Reset = 2, Interrupt = 3 };
 } // namespace
 
 static constexpr std::chrono::seconds connectPatience{60};
@@ -55,6 +57,11 @@ static EngineError lostLink(const QString &reason)
 void OracleTransport::FreeTls::operator()(SSL *tls) const
 {
     SSL_free(tls);
+}
+
+void OracleTransport::FreeTls::operator()(SSL_CTX *context) const
+{
+    SSL_CTX_free(context);
 }
 
 static EngineError dialFailure(const DialAddress &address, const DialError &error)
@@ -108,31 +115,36 @@ static QString tlsReason()
 
 void OracleTransport::startTls(const ServerLogin &login, const QString &serverName)
 {
-    const std::unique_ptr<SSL_CTX, decltype(&SSL_CTX_free)> context(
-        SSL_CTX_new(TLS_client_method()), SSL_CTX_free);
+    m_tlsContext.reset(SSL_CTX_new(TLS_client_method()));
+    SSL_CTX *const context = m_tlsContext.get();
     if (!context)
         throw connectError(OracleCode::TlsFailed, tlsReason());
-    SSL_CTX_set_min_proto_version(context.get(), TLS1_2_VERSION);
+    SSL_CTX_set_min_proto_version(context, TLS1_2_VERSION);
     const bool checks = login.security >= LinkSecurity::KnownAuthority;
-    std::optional<AuthorityFile> authorities;
     if (checks) {
-        authorities.emplace(login);
-        if (!SSL_CTX_load_verify_locations(context.get(), authorities->path().constData(), nullptr))
+        const AuthorityFile authorities(login);
+        if (!SSL_CTX_load_verify_locations(context, authorities.path().constData(), nullptr))
             throw connectError(OracleCode::CertificateRefused,
                                u"The certificate of the authority cannot be read: "_s
                                    + tlsReason());
     }
-    m_tls.reset(SSL_new(context.get()));
+    SSL_CTX_set_verify(context, checks ? SSL_VERIFY_PEER : SSL_VERIFY_NONE, nullptr);
+    SSL_CTX_set_mode(context, SSL_MODE_ENABLE_PARTIAL_WRITE | SSL_MODE_ACCEPT_MOVING_WRITE_BUFFER);
+    m_serverName = serverName.toUtf8();
+    shakeHands();
+}
+
+// Again from the start when there was one on this socket.
+void OracleTransport::shakeHands()
+{
+    m_tls.reset(SSL_new(m_tlsContext.get()));
     SSL *const tls = m_tls.get();
-    SSL_set_verify(tls, checks ? SSL_VERIFY_PEER : SSL_VERIFY_NONE, nullptr);
-    SSL_set_mode(tls, SSL_MODE_ENABLE_PARTIAL_WRITE | SSL_MODE_ACCEPT_MOVING_WRITE_BUFFER);
     SSL_set_fd(tls, m_socket.number());
-    const QByteArray name = serverName.toUtf8();
-    if (QHostAddress(serverName).isNull()) {
-        SSL_set_tlsext_host_name(tls, name.constData());
-        SSL_set1_host(tls, name.constData());
+    if (QHostAddress(QString::fromUtf8(m_serverName)).isNull()) {
+        SSL_set_tlsext_host_name(tls, m_serverName.constData());
+        SSL_set1_host(tls, m_serverName.constData());
     } else {
-        X509_VERIFY_PARAM_set1_ip_asc(SSL_get0_param(tls), name.constData());
+        X509_VERIFY_PARAM_set1_ip_asc(SSL_get0_param(tls), m_serverName.constData());
     }
 
     for (int result = 0; (result = SSL_connect(tls)) != 1;) {
@@ -141,7 +153,8 @@ void OracleTransport::startTls(const ServerLogin &login, const QString &serverNa
             wait(short(events));
             continue;
         }
-        if (const long refusal = SSL_get_verify_result(tls); checks && refusal != X509_V_OK) {
+        const long refusal = SSL_get_verify_result(tls);
+        if (SSL_get_verify_mode(tls) == SSL_VERIFY_PEER && refusal != X509_V_OK) {
             throw connectError(OracleCode::CertificateRefused,
                                u"TLS certificate verification failed: "_s
                                    + QString::fromLatin1(X509_verify_cert_error_string(refusal)));
@@ -237,7 +250,7 @@ void OracleTransport::receive()
         if (m_loginWait && m_loginEnd.hasExpired())
             throw noAnswer();
         if (m_canBeInterrupted && m_isInterrupted && !std::exchange(m_sentBreak, true))
-            sendMarker(Break);
+            sendMarker(Interrupt);
         switch (receiveNow()) {
         case Reception::Bytes:
             return;
@@ -284,21 +297,32 @@ quint8 OracleTransport::nextPacket()
     m_start += headerSize;
     m_rest = size - headerSize;
     m_isLastPacket = false;
+    m_packetFlags = quint8(header[5]);
     return quint8(header[4]);
 }
 
-void OracleTransport::takeMarker()
+// The server has dropped what it was about, and holds back why until it is answered. Whatever was
+// still on its way comes first.
+void OracleTransport::answerMarker()
 {
-    const QByteArray payload = readWhole();
     m_sawMarker = true;
-    if (payload.size() >= 3 && payload[2] == Break)
-        sendMarker(Reset);
+    const auto isReset = [](const QByteArray &marker) { return marker.endsWith(char(Reset)); };
+    bool isOver = isReset(readWhole());
+    sendMarker(Reset);
+    while (!isOver) {
+        const quint8 type = nextPacket();
+        const QByteArray payload = readWhole();
+        isOver = type == Marker && isReset(payload);
+    }
+    m_isReset = true;
 }
 
 std::string_view OracleTransport::more()
 {
     while (m_rest == 0) {
-        switch (const quint8 type = nextPacket()) {
+        const quint8 type = nextPacket();
+        const bool wasReset = std::exchange(m_isReset, m_isReset && type != Data);
+        switch (type) {
         case Data:
             if (m_rest >= flagsSize) {
                 fill(flagsSize);
@@ -308,12 +332,17 @@ std::string_view OracleTransport::more()
             }
             break;
         case Marker:
-            if (m_loginWait) { // there it means nothing
+            if (wasReset) { // some servers send more of them than they need
                 readWhole();
                 break;
             }
-            takeMarker();
-            throw MessageDropped();
+            answerMarker();
+            if (!m_loginWait) // whose answers are short, and none has begun
+                throw MessageDropped();
+            break;
+        case Control: // a note for pools of sessions
+            readWhole();
+            break;
         case Refuse:
             throw brokenAnswer(u"Connection refused by server"_s);
         default:
@@ -373,7 +402,7 @@ void OracleTransport::write(QByteArrayView bytes)
 
 void OracleTransport::sendPacket(quint8 type, QByteArrayView payload)
 {
-    if (m_loginWait)
+    if (m_loginWait && type != Marker) // with which a server could go on for ever
         m_loginEnd.setRemainingTime(loginPatience);
     TtcWriteBuffer out;
     const quint32 size = quint32(payload.size()) + headerSize;
@@ -408,7 +437,7 @@ void OracleTransport::send(QByteArrayView message, quint16 flags)
     } while (!message.isEmpty());
 }
 
-static QByteArray connectPayload(const QByteArray &descriptor)
+static QByteArray connectHead(qsizetype descriptorSize)
 {
     constexpr quint16 version = 319;
     constexpr quint16 oldestVersion = 300;
@@ -423,44 +452,80 @@ static QByteArray connectPayload(const QByteArray &descriptor)
     out.writeUint16BE(transportUnit);
     out.writeUint32BE(0);
     out.writeUint16BE(1);
-    out.writeUint16BE(quint32(descriptor.size()));
+    out.writeUint16BE(quint32(descriptorSize));
     out.writeUint16BE(descriptorStart);
-    out.writeUint16BE(230);
-    out.writeUint16BE(0);
+    out.writeUint32BE(0);
     out.writeUint8(4);
     out.writeUint8(4);
     out.writeZeros(24);
     out.writeUint32BE(sessionUnit);
     out.writeUint32BE(transportUnit);
     out.writeZeros(8);
-    out.writeRaw(descriptor);
     return out.takeBytes();
+}
+
+void OracleTransport::sendConnect(const QByteArray &descriptor)
+{
+    constexpr qsizetype mostInPacket = 230;
+    const QByteArray request = connectHead(descriptor.size());
+    if (descriptor.size() <= mostInPacket) {
+        sendPacket(Connect, request + descriptor);
+        return;
+    }
+    sendPacket(Connect, request);
+    send(descriptor, 0);
+}
+
+// The listener's own reason, as "(ERR=12505)".
+EngineError OracleTransport::refusal()
+{
+    static const QHash<int, QString> texts{
+        {12505, u"The listener knows no SID of this name"_s},
+        {12514, u"The listener knows no service of this name"_s},
+        {12516, u"The service has no free place for a connection of this kind"_s},
+        {12518, u"The listener could not hand the connection over"_s},
+        {12519, u"The service has no free place for a connection"_s},
+        {12520, u"The service has no free place for a connection of this kind"_s},
+        {12526, u"The database is open to administrators alone"_s},
+        {12527, u"The database is open to administrators alone"_s},
+        {12528, u"The database takes no connections at the moment"_s}};
+    static const QRegularExpression number(u"\\(ERR=(\\d+)\\)"_s);
+    QByteArray reason = readWhole();
+    constexpr qsizetype headSize = 4;
+    if (reason.size() == headSize && nextPacket() == Data) // there was no room for it
+        reason = readWhole();
+    const QRegularExpressionMatch match = number.match(QString::fromLatin1(reason));
+    const int code = match.hasMatch() ? match.captured(1).toInt() : OracleCode::UnknownService;
+    const QString text = match.hasMatch() ? texts.value(code) : QString();
+    return connectError(code, text.isEmpty() ? u"Connection refused by server"_s : text);
 }
 
 void OracleTransport::openService(const QByteArray &descriptor)
 {
     constexpr int mostResends = 3;
     constexpr qsizetype longestDescriptor = 60'000;
+    constexpr quint8 renewsTls = 0x08;
     if (descriptor.size() > longestDescriptor)
         throw connectError(OracleCode::BadDescriptor, u"The connect descriptor is too long"_s);
-    const QByteArray request = connectPayload(descriptor);
     for (int resends = 0;; ++resends) {
         if (resends > mostResends) {
             throw connectError(OracleCode::LostContact,
                                u"Server requested too many resends (%1)"_s.arg(resends));
         }
-        sendPacket(Connect, request);
+        sendConnect(descriptor);
         const quint8 type = nextPacket();
         switch (type) {
         case Accept:
             takeAccept(readWhole());
             return;
         case Refuse:
-            throw connectError(OracleCode::UnknownService, u"Connection refused by server"_s);
+            throw refusal();
         case Redirect:
             throw connectError(OracleCode::LostContact, u"Redirect not yet supported"_s);
         case Resend:
             readWhole();
+            if (m_tls && m_packetFlags & renewsTls)
+                shakeHands();
             break;
         default:
             throw connectError(OracleCode::LostContact,

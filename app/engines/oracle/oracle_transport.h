@@ -6,6 +6,7 @@
 
 #include <atomic>
 
+struct ssl_ctx_st;
 struct ssl_st;
 
 // A link to the server's host, or why there is none in the words of Oracle's own clients.
@@ -26,6 +27,9 @@ public:
     void openService(const QByteArray &descriptor);
     // From now on only interrupt() and sever() end a wait.
     void endLogin() { m_loginWait = nullptr; }
+
+    // Although it said so, the server's version marks the end of no answer.
+    void expectNoMarks() { m_marksEnds = false; }
 
     // What was agreed with the server.
     bool marksEnds() const { return m_marksEnds; }
@@ -56,11 +60,15 @@ private:
     struct FreeTls
     {
         void operator()(ssl_st *tls) const;
+        void operator()(ssl_ctx_st *context) const;
     };
     enum class Reception { Bytes, WouldBlock, Closed };
 
+    void shakeHands();
     quint8 nextPacket();
-    void takeMarker();
+    void answerMarker();
+    EngineError refusal();
+    void sendConnect(const QByteArray &descriptor);
     void takeAccept(const QByteArray &payload);
     QByteArray readWhole();
     void fill(size_t size);
@@ -74,6 +82,8 @@ private:
     void shutdown() const;
 
     const Descriptor m_socket;
+    std::unique_ptr<ssl_ctx_st, FreeTls> m_tlsContext;
+    QByteArray m_serverName; // that its certificate must name
     std::unique_ptr<ssl_st, FreeTls> m_tls;
     SocketWait m_loginWait;
     QDeadlineTimer m_loginEnd; // of the exchange at hand
@@ -82,11 +92,13 @@ private:
     bool m_canBeInterrupted = false;
     bool m_sentBreak = false;
     bool m_sawMarker = false;
+    bool m_isReset = false; // nothing has come since the last markers
 
     bool m_hasLargeHeader = false;
     bool m_marksEnds = false;
     bool m_knowsFastLogin = false;
     quint32 m_largestPacket = 8192;
+    quint8 m_packetFlags = 0; // of the packet at hand
 
     std::unique_ptr<char[]> m_buffer;
     size_t m_start = 0; // of what has arrived and is not read

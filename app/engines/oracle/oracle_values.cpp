@@ -13,6 +13,7 @@ struct OracleType
     quint8 number;
     ValueKind kind;
     const char *name;
+    OracleForm form = OracleForm::Bytes;
 };
 
 static constexpr OracleType types[] = {
@@ -22,28 +23,28 @@ static constexpr OracleType types[] = {
     {4, ValueKind::Decimal, "NUMBER"},
     {5, ValueKind::Text, "VARCHAR2"},
     {6, ValueKind::Decimal, "NUMBER"},
-    {8, ValueKind::Text, "LONG"},
+    {8, ValueKind::Text, "LONG", OracleForm::Long},
     {9, ValueKind::Text, "VARCHAR2"},
-    {11, ValueKind::Unread, "ROWID"},
+    {11, ValueKind::Unread, "ROWID", OracleForm::RowId},
     {12, ValueKind::DateTime, "DATE"},
     {23, ValueKind::Bytes, "RAW"},
-    {24, ValueKind::Bytes, "LONG RAW"},
+    {24, ValueKind::Bytes, "LONG RAW", OracleForm::Long},
     {96, ValueKind::Text, "CHAR"},
     {100, ValueKind::Double, "BINARY_FLOAT"},
     {101, ValueKind::Double, "BINARY_DOUBLE"},
-    {102, ValueKind::Unread, "CURSOR"},
-    {109, ValueKind::Unread, "OBJECT"},
+    {102, ValueKind::Unread, "CURSOR", OracleForm::Cursor},
+    {109, ValueKind::Unread, "OBJECT", OracleForm::Object},
     {111, ValueKind::Unread, "REF"},
-    {112, ValueKind::Unread, "CLOB"},
-    {113, ValueKind::Unread, "BLOB"},
-    {114, ValueKind::Unread, "BFILE"},
-    {119, ValueKind::Unread, "JSON"},
-    {127, ValueKind::Unread, "VECTOR"},
+    {112, ValueKind::Unread, "CLOB", OracleForm::Lob},
+    {113, ValueKind::Unread, "BLOB", OracleForm::Lob},
+    {114, ValueKind::Unread, "BFILE", OracleForm::File},
+    {119, ValueKind::Unread, "JSON", OracleForm::Document},
+    {127, ValueKind::Unread, "VECTOR", OracleForm::Document},
     {180, ValueKind::DateTime, "TIMESTAMP"},
     {181, ValueKind::DateTime, "TIMESTAMP WITH TIME ZONE"},
     {182, ValueKind::Text, "INTERVAL YEAR TO MONTH"},
     {183, ValueKind::Text, "INTERVAL DAY TO SECOND"},
-    {208, ValueKind::Unread, "UROWID"},
+    {208, ValueKind::Unread, "UROWID", OracleForm::AnyRowId},
     {231, ValueKind::DateTime, "TIMESTAMP WITH LOCAL TIME ZONE"},
     {252, ValueKind::Unread, "BOOLEAN"},
 };
@@ -60,6 +61,11 @@ ResultColumn oracleColumn(const QString &name, quint8 type, bool isNational)
     const OracleType known = typeOf(type);
     const QString prefix = isNational ? u"N"_s : QString();
     return {.name = name, .typeName = prefix + QLatin1String(known.name), .kind = known.kind};
+}
+
+OracleForm oracleForm(quint8 type)
+{
+    return typeOf(type).form;
 }
 
 bool isUnreadType(quint8 type)

@@ -5,7 +5,7 @@
 using namespace Qt::StringLiterals;
 
 static constexpr qsizetype longestPiece = 252; // of a byte string without chunks
-static constexpr qsizetype longestChunk = 65535;
+static constexpr qsizetype longestChunk = 32767;
 static constexpr quint64 longestValue = quint64(1) << 30;
 
 EngineError oracleError(EngineError::Kind kind, int number, const QString &text)
@@ -156,10 +156,23 @@ void TtcReadBuffer::skip(quint64 size)
     }
 }
 
+void TtcReadBuffer::skipBytes()
+{
+    const quint8 size = readUint8();
+    if (size == nullMark)
+        return;
+    if (size != chunkedMark) {
+        skip(size);
+        return;
+    }
+    while (const quint32 chunk = readUB4())
+        skip(chunk);
+}
+
 void TtcReadBuffer::skipOptionalBytes()
 {
     if (readUB4() > 0)
-        readBytes();
+        skipBytes();
 }
 
 void TtcWriteBuffer::writeUint16BE(quint32 value)

@@ -85,6 +85,7 @@ public:
     Pair readKeyValue();
 
     void skip(quint64 size);
+    void skipBytes(); // a byte string
     // A number, and behind one above 0 a byte string.
     void skipOptionalBytes();
 

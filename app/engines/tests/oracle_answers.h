@@ -13,6 +13,7 @@ public:
         quint8 type;
         quint32 characterSet = 873;
         quint8 form = 1; // 2: of a national type
+        quint32 size = 4000; // 0: nothing is sent for it
     };
 
     explicit AnswerWriter(int fieldVersion = FieldVersion::Newest)
@@ -27,6 +28,7 @@ public:
         m_out.writeUB4(quint32(columns.size()));
         if (!columns.isEmpty())
             m_out.writeUint8(7);
+        m_columns = columns;
         for (const Column &column : columns)
             write(column);
         optional("\x05");
@@ -53,11 +55,12 @@ public:
         return *this;
     }
 
+    // Of the first columns, or of those that are byte strings.
     AnswerWriter &row(const QList<QByteArray> &values)
     {
         m_out.writeUint8(TtcMessage::RowData);
-        for (const QByteArray &value : values)
-            m_out.writeBytes(value);
+        for (qsizetype i = 0; i < values.size(); ++i)
+            write(values[i], oracleForm(m_columns.value(i).type));
         return *this;
     }
 
@@ -88,8 +91,7 @@ public:
         m_out.writeBytes("text");
         m_out.writeZeros(2);
         m_out.writeUB4(code);
-        if (m_fieldVersion >= FieldVersion::RowCount)
-            m_out.writeUB4(rows);
+        m_out.writeUB4(rows);
         if (m_fieldVersion >= FieldVersion::TwoMoreInErrors)
             numbers(2);
         if (code != 0)
@@ -130,10 +132,15 @@ public:
         m_out.writeUB4(4);
         numbers(1);
         m_out.writeBytes("hint");
-        for (const char *piggyback :
-             {"\x04\x01\x03\x03xyz", "\x06", "\x07", "\x08\x01\x02\x09hi"}) {
+        // A key with a value, and one without.
+        const QByteArray settings = "0101 01 4B 0101 01 56 0102 0101 01 4B 00 0105 ";
+        for (const QByteArray &note : QList<QByteArray>{
+                 "01", "02 0102 02 6869", "03", "04 00 00 0102 01" + settings + "00 00 00",
+                 "04 00 00 00 00 0107 00", "05 0101 00 0102 00" + settings + "00",
+                 "07 0103 03 616263", "07 00", "08 00 01 00 00 01 0102 02 6869", "09 00 00",
+                 "0A 0101 00 00 0103 08 1122334455667788"}) {
             m_out.writeUint8(TtcMessage::ServerPiggyback);
-            m_out.writeRaw(piggyback);
+            m_out.writeRaw(QByteArray::fromHex(note));
         }
         return *this;
     }
@@ -155,17 +162,28 @@ private:
             m_out.writeBytes(bytes);
     }
 
+    void write(const QByteArray &value, OracleForm form)
+    {
+        if (form == OracleForm::Lob) {
+            optional(value);
+            return;
+        }
+        m_out.writeBytes(value);
+        if (form == OracleForm::Long)
+            numbers(2);
+    }
+
     void write(const Column &column)
     {
         m_out.writeUint8(column.type);
         m_out.writeZeros(3);
-        m_out.writeUB4(4000);
+        m_out.writeUB4(column.size);
         numbers(2);
         optional({});
         numbers(1);
         m_out.writeUB4(column.characterSet);
         m_out.writeUint8(column.form);
-        numbers(m_fieldVersion >= FieldVersion::RowCount ? 2 : 1);
+        numbers(m_fieldVersion >= FieldVersion::SecondRelease ? 2 : 1);
         m_out.writeZeros(2);
         optional(column.name);
         optional("SYS");
@@ -192,6 +210,7 @@ private:
     }
 
     const int m_fieldVersion;
+    QList<Column> m_columns;
     TtcWriteBuffer m_out;
 };
 

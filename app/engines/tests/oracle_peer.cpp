@@ -380,7 +380,7 @@ void OraclePeer::Link::answer(const QByteArray &request)
         in.readUB4();
         in.readUB4();
         in.skip(20);
-        if (m_behaviour.fieldVersion >= FieldVersion::RowCount)
+        if (m_behaviour.fieldVersion >= FieldVersion::SecondRelease)
             in.skip(5);
         if (m_behaviour.fieldVersion >= FieldVersion::TwoMoreInRequests)
             in.skip(2);
@@ -403,6 +403,7 @@ void OraclePeer::Link::answer(const QByteArray &request)
     if (sql == slowStatement) {
         send(12, QByteArray("\x01\x00\x01", 3));
         receive();
+        send(12, QByteArray("\x01\x00\x02", 3));
         sendData(interrupted);
         return;
     }

@@ -111,7 +111,7 @@ void TestOracleLogin::sendsTheKnownBytesOfTheNegotiation()
     QCOMPARE(written(writeProtocolRequest), oracleBytes("protocol-request"));
     for (const bool marksEnds : {false, true}) {
         const QByteArray types
-            = written([marksEnds](auto &out) { writeDataTypes(out, marksEnds); });
+            = written([marksEnds](auto &out) { writeDataTypes(out, 24, marksEnds); });
         const QByteArray start = "\x02\x69\x03\x69\x03\x03\x35"
             + oracleBytes(marksEnds ? "compile-capabilities-end" : "compile-capabilities") + '\x07'
             + oracleBytes("runtime-capabilities") + oracleBytes("data-type-1")
@@ -119,11 +119,10 @@ void TestOracleLogin::sendsTheKnownBytesOfTheNegotiation()
         QVERIFY(types.startsWith(start));
         QCOMPARE(types.size(), 7 + 53 + 1 + 7 + 316 * 8 + 2);
         QSet<QByteArray> rows;
-        for (qsizetype row = 68; row < types.size() - 2; row += 8) {
-            QCOMPARE(types.sliced(row, 2), types.sliced(row + 2, 2));
+        for (qsizetype row = 68; row < types.size() - 2; row += 8)
             rows.insert(types.sliced(row, 2));
-        }
         QCOMPARE(rows.size(), 316);
+        QCOMPARE(written([](auto &out) { writeDataTypes(out, 13, false); })[14], char(13));
     }
 }
 
@@ -172,25 +171,27 @@ void TestOracleLogin::learnsTheVersionFromTheBanner()
 
 void TestOracleLogin::writesStatementsForEveryVersion()
 {
-    const auto execute = [](int version, const QByteArray &sql, bool isQuery) {
-        return written([&](auto &out) { writeExecute(out, {3, version}, sql, isQuery); });
+    const auto execute = [](int version, const QByteArray &sql, TtcStatement kind) {
+        return written([&](auto &out) { writeExecute(out, {3, version}, sql, kind); });
     };
-    QCOMPARE(execute(24, "SELECT 1 FROM dual", true),
-             QByteArray::fromHex("035E0300 0161 00 01 0112 01 010D 000000 0132 047FFFFFFF 00 00"
-                                 "000000000000 0000 000000 00 00 0000 00 00 00"
+    constexpr auto query = TtcStatement::Query;
+    QCOMPARE(execute(24, "SELECT 1 FROM dual", query),
+             QByteArray::fromHex("035E0300 028061 00 01 0112 01 010D 000000 0132 047FFFFFFF 00 00"
+                                 "0000000000 00 00 00 00 01 0000000000000000"
                                  "0000000000 0000 12")
                  + "SELECT 1 FROM dual"
                  + QByteArray::fromHex("0101 00 0000000000 0101 00 028000 000000"));
-    const QByteArray query = execute(7, "SELECT 1 FROM dual", true);
-    QVERIFY(query.startsWith("\x03\x5e\x03" + oracleBytes("options-new-query")));
-    QVERIFY(
-        execute(7, "COMMIT", false).startsWith("\x03\x5e\x03" + oracleBytes("options-new-other")));
-    QCOMPARE(execute(8, "SELECT 1 FROM dual", true).size(), query.size() + 5);
-    QCOMPARE(execute(17, "SELECT 1 FROM dual", true).size(), query.size() + 7);
-    QCOMPARE(execute(18, "SELECT 1 FROM dual", true).size(), query.size() + 8);
-    const QByteArray close = written([](auto &out) {
-        writeCloseCursors(out, {260, 24}, {7, 300});
-    });
+    const QByteArray oldest = execute(7, "SELECT 1 FROM dual", query);
+    const QByteArray head = "\x03\x5e\x03";
+    QVERIFY(oldest.startsWith(head + oracleBytes("options-new-query")));
+    QVERIFY(execute(7, "COMMIT", TtcStatement::Other)
+                .startsWith(head + oracleBytes("options-new-other")));
+    QVERIFY(execute(7, "BEGIN p; END;", TtcStatement::Block)
+                .startsWith(head + oracleBytes("options-new-block")));
+    QCOMPARE(execute(8, "SELECT 1 FROM dual", query).size(), oldest.size() + 5);
+    QCOMPARE(execute(17, "SELECT 1 FROM dual", query).size(), oldest.size() + 7);
+    QCOMPARE(execute(18, "SELECT 1 FROM dual", query).size(), oldest.size() + 8);
+    const QByteArray close = written([](auto &out) { writeCloseCursors(out, {4, 24}, {7, 300}); });
     QCOMPARE(close, QByteArray("\x11\x69\x04\x00\x01", 5) + oracleBytes("cursors-7-300"));
     QCOMPARE(written([](auto &out) {
                  writeFetch(out, {2, 13}, 300, 500);

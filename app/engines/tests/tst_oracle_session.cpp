@@ -149,7 +149,7 @@ void TestOracleSession::asksForItsService()
     awaited(session->connect(login));
     const QByteArray descriptor = "(DESCRIPTION=(ADDRESS=(PROTOCOL=TCP)(HOST=db1)(PORT=1522))"
                                   "(CONNECT_DATA=(SID=ERP)))";
-    const QByteArray head = QByteArray::fromHex("013F012C000120007FFF0000000000010053004A00E60000"
+    const QByteArray head = QByteArray::fromHex("013F012C000120007FFF0000000000010053004A00000000"
                                                 "0404")
         + QByteArray(24, '\0') + QByteArray::fromHex("0000200000007FFF") + QByteArray(8, '\0');
     QCOMPARE(descriptor.size(), 0x53);
