@@ -95,6 +95,8 @@ private:
     void sendError(quint32 cursor, int error, const QString &message, int place = -1);
     void deliver(quint32 cursor, const OracleMessages &answer);
 
+    OracleMessages newAnswer() const;
+
     bool hasBreak(int milliseconds = 0);
     void exchangeMarkers();
     void refuse(int error, const QString &message);
@@ -326,13 +328,21 @@ void OracleLink::refuse(int error, const QString &message)
 
 void OracleLink::sendError(quint32 cursor, int error, const QString &message, int place)
 {
-    OracleMessages messages = this->messages();
+    OracleMessages messages = newAnswer();
     const QString number = QString::number(error).rightJustified(5, QLatin1Char('0'));
     messages.end({.cursor = cursor,
                   .error = error,
                   .message = u"ORA-%1: %2"_s.arg(number, message),
                   .place = place});
     deliver(cursor, messages);
+}
+
+OracleMessages OracleLink::newAnswer() const
+{
+    OracleMessages answer = messages();
+    if (m_manner.addsNotes)
+        answer.serverNotes();
+    return answer;
 }
 
 void OracleLink::deliver(quint32 cursor, const OracleMessages &answer)
@@ -476,7 +486,7 @@ bool OracleLink::logIn()
     QByteArray verifier = salt;
     if (m_manner.countsInVerifier)
         verifier += OracleWriter().fixed(iterations, 4).bytes();
-    OracleMessages challenge = messages();
+    OracleMessages challenge = newAnswer();
     OracleWriter &pairs = challenge.writer();
     pairs.byte(8).number(m_manner.countsInVerifier ? 4 : 5);
     pairs.pair("AUTH_SESSKEY", oracleEncrypted(half, hash).toHex().toUpper());
@@ -512,9 +522,9 @@ bool OracleLink::logIn()
         && oracleDecrypted(QByteArray::fromHex(proof.speedyKey), key).mid(16) != passwordKey)
         throw OracleFault(u"AUTH_PHASE_TWO, AUTH_PBKDF2_SPEEDY_KEY: another key"_s);
 
-    OracleMessages welcome = messages();
+    OracleMessages welcome = newAnswer();
     if (m_manner.trouble == OracleServer::ExpiringPassword)
-        welcome.warning(28002, "the password will expire within 7 days").serverNotes();
+        welcome.warning(28002, "the password will expire within 7 days");
     const bool proves = m_manner.trouble != OracleServer::NoProof;
     welcome.writer().byte(8).number(proves ? 4 : 3).pair("AUTH_SESSION_ID", "51");
     welcome.writer().pair("AUTH_SERIAL_NUM", "7").pair("AUTH_VERSION_NO", "318767104");
@@ -598,7 +608,7 @@ void OracleLink::fetch(const OracleCall &call)
         throw OracleFault(u"fetch: there is no cursor %1"_s.arg(call.cursor));
     if (m_cursors[call.cursor].isAtEnd)
         return sendError(call.cursor, 1002, u"fetch out of sequence"_s);
-    OracleMessages messages = this->messages();
+    OracleMessages messages = newAnswer();
     sendRows(call.cursor, call.rows, messages);
 }
 
@@ -748,7 +758,7 @@ void OracleLink::answer(quint32 number, const OracleAnswer &answer, int rows)
     if (answer.columns.isEmpty()) {
         if (answer.error != 0)
             return sendError(number, answer.error, answer.message, answer.errorPlace);
-        OracleMessages messages = this->messages();
+        OracleMessages messages = newAnswer();
         if (!answer.returned.isEmpty())
             messages.returned(answer.returned);
         if (!answer.results.isEmpty()) {
@@ -762,7 +772,7 @@ void OracleLink::answer(quint32 number, const OracleAnswer &answer, int rows)
                                      .isInTransaction = m_statements->isInTransaction()}));
     }
     m_cursors[number].answer = answer;
-    OracleMessages messages = this->messages();
+    OracleMessages messages = newAnswer();
     messages.describe(answer.columns);
     const bool hasLobs
         = std::any_of(answer.columns.begin(), answer.columns.end(), [](const OracleColumn &column) {

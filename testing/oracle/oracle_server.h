@@ -42,7 +42,7 @@ public:
         NoProof, // it is missing, which is allowed
         EmptyAnswer, // to AUTH_PHASE_TWO, and the link ends
         SilentLogin, // no answer to AUTH_PHASE_TWO
-        ExpiringPassword // a warning and a note within the answer
+        ExpiringPassword // a warning within the answer
     };
 
     // How it meets those who connect from now on.
@@ -60,6 +60,7 @@ public:
         bool endsByFlags = false; // of the last packet, in place of one with the end mark alone
         qsizetype cut = 0; // bytes in the first packet of each answer from AUTH_PHASE_ONE on
         bool sendsSingleBytes = false;
+        bool addsNotes = false; // of every kind, to each answer, as shared servers do
         Trouble trouble = None;
         QString password = QStringLiteral("Ora 'pass\" ü");
     };

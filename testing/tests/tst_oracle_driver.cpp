@@ -31,9 +31,9 @@ void TestOracleDriver::understandsTheStandIn_data()
     QTest::newRow("types of 19") << middle;
     QTest::newRow("errors of 12.1") << oldest;
     QTest::newRow("types of 12.1") << oldest;
-    OracleServer::Manner noting;
-    noting.trouble = OracleServer::ExpiringPassword;
-    QTest::newRow("login with notes") << noting;
+    QTest::newRow("login with notes") << OracleServer::Manner{.addsNotes = true};
+    QTest::newRow("login with a warning")
+        << OracleServer::Manner{.trouble = OracleServer::ExpiringPassword};
     QTest::newRow("login with TLS renewed")
         << OracleServer::Manner{.resends = 1, .renewsTls = true};
 }

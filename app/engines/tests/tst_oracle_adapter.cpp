@@ -17,6 +17,9 @@ private Q_SLOTS:
     void cleanup();
     void logsInToServersOfEveryAge_data();
     void logsInToServersOfEveryAge();
+    void readsColumnsOfEveryType_data();
+    void readsColumnsOfEveryType();
+    void showsWhatABlockReturns();
     void understandsEveryMannerOfAnswering_data();
     void understandsEveryMannerOfAnswering();
     void saysWhyNobodyIsLoggedIn_data();
@@ -94,6 +97,97 @@ void TestOracleAdapter::logsInToServersOfEveryAge()
     server.setManner({.protocol = protocol, .fieldVersion = fieldVersion, .verifier = verifier});
     const auto adapter = connected(server);
     QCOMPARE(rowsOf(awaited(adapter->run(u"SELECT 1 FROM dual"_s))), u"1"_s);
+    QCOMPARE(rowsOf(awaited(adapter->run(u"SELECT 1 FROM nowhere"_s))),
+             u"ORA-00942: table or view does not exist"_s);
+}
+
+void TestOracleAdapter::readsColumnsOfEveryType_data()
+{
+    QTest::addColumn<int>("protocol");
+    QTest::addColumn<int>("fieldVersion");
+    QTest::newRow("newest") << 319 << 24;
+    QTest::newRow("19") << 318 << 13;
+    QTest::newRow("12.1") << 315 << 7;
+}
+
+// Each with a value and without one: what stands in a row for them differs.
+void TestOracleAdapter::readsColumnsOfEveryType()
+{
+    QFETCH(int, protocol);
+    QFETCH(int, fieldVersion);
+    struct Type
+    {
+        const char *name;
+        const char *literal;
+        const char *shown;
+    };
+    static constexpr Type types[] = {{"NUMBER(9,2)", "-12.5", "-12.5"},
+                                     {"VARCHAR2(20)", "'Zürich'", "Zürich"},
+                                     {"NVARCHAR2(20)", "'Zürich'", "Zürich"},
+                                     {"DATE", "'2022-12-31 23:59:59'", "2022-12-31 23:59:59"},
+                                     {"RAW(4)", "x'4142'", "AB"},
+                                     {"LONG", "'a long text'", "a long text"},
+                                     {"LONG RAW", "x'4142'", "AB"},
+                                     {"CLOB", "'Zürich'", "CLOB"},
+                                     {"NCLOB", "'Zürich'", "CLOB"},
+                                     {"BLOB", "x'00FF'", "BLOB"},
+                                     {"BFILE", "x'00FF'", "BFILE"},
+                                     {"JSON", "'{}'", "JSON"},
+                                     {"VECTOR", "'[1]'", "VECTOR"},
+                                     {"XMLTYPE", "'<a/>'", "OBJECT"},
+                                     {"ROWID", "'any'", "ROWID"},
+                                     {"UROWID", "'any'", "UROWID"},
+                                     {"BOOLEAN", "'1'", "BOOLEAN"}};
+    OracleServer &server = OracleServer::instance();
+    server.setManner({.protocol = protocol, .fieldVersion = fieldVersion});
+    const auto adapter = connected(server);
+    QStringList columns;
+    QStringList literals;
+    QStringList shown;
+    for (const Type &type : types) {
+        columns.append(u"c%1 "_s.arg(columns.size()) + QString::fromUtf8(type.name));
+        literals.append(QString::fromUtf8(type.literal));
+        shown.append(QString::fromUtf8(type.shown));
+    }
+    const QString nulls = QStringList(literals.size(), u"NULL"_s).join(u", "_s);
+    awaited(adapter->run(u"CREATE TABLE mixed (%1, last NUMBER)"_s.arg(columns.join(u", "_s))));
+    for (const QString &row : {literals.join(u", "_s) + u", 1"_s, nulls + u", 2"_s,
+                               nulls + u", 3"_s, literals.join(u", "_s) + u", 4"_s})
+        awaited(adapter->run(u"INSERT INTO mixed VALUES (%1)"_s.arg(row)));
+
+    const auto select = [&adapter](const QString &names) {
+        return rowsOf(awaited(
+            adapter->run(u"SELECT %1, NULL AS note, last FROM mixed ORDER BY last"_s.arg(names))));
+    };
+    const QString none(literals.size(), u'|');
+    const QString all = shown.join(u'|');
+    QCOMPARE(select(u"mixed.*"_s).section(u'|', 0, int(shown.size()) - 1), all);
+    QStringList names;
+    for (qsizetype i = 0; i < shown.size(); ++i) {
+        names.append(u"c%1"_s.arg(i));
+        QCOMPARE(select(names.last()), u"%1||1/||2/||3/%1||4"_s.arg(shown[i]));
+    }
+    QCOMPARE(select(names.join(u", "_s)), u"%1||1/%2|2/%2|3/%1||4"_s.arg(all, none));
+    awaited(adapter->run(u"DROP TABLE mixed"_s));
+}
+
+void TestOracleAdapter::showsWhatABlockReturns()
+{
+    OracleServer &server = OracleServer::instance();
+    const auto adapter = connected(server);
+    const OracleAnswer numbers{.columns = {{u"NUMBER"_s, u"N"_s}},
+                               .rows = QList<QVariantList>(60, {7})};
+    const OracleAnswer papers{.columns = {{u"CLOB"_s, u"TEXT"_s}},
+                              .rows = QList<QVariantList>(70, {u"text"_s})};
+    server.answer(u"report"_s, OracleAnswer{.results = {numbers, papers}});
+    const auto outcomes = awaited(adapter->run(u"BEGIN report; END;\n/"_s));
+    QCOMPARE(outcomes.size(), 2);
+    QCOMPARE(outcomes[0].table->rowCount(), 60);
+    QCOMPARE(outcomes[1].table->rowCount(), 70);
+    QCOMPARE(outcomes[1].table->cell(69, 0).toText(), u"CLOB"_s);
+    for (int i = 0; i < 300; ++i)
+        awaited(adapter->run(u"SELECT 1 FROM dual"_s));
+    QVERIFY(server.openCursors() < 5);
 }
 
 void TestOracleAdapter::understandsEveryMannerOfAnswering_data()
@@ -107,6 +201,7 @@ void TestOracleAdapter::understandsEveryMannerOfAnswering_data()
     QTest::newRow("cut behind the first byte") << Manner{.cut = 1};
     QTest::newRow("single bytes") << Manner{.sendsSingleBytes = true};
     QTest::newRow("no proof") << Manner{.trouble = OracleServer::NoProof};
+    QTest::newRow("notes") << Manner{.addsNotes = true};
     QTest::newRow("expiring password") << Manner{.trouble = OracleServer::ExpiringPassword};
 }
 
@@ -130,6 +225,7 @@ void TestOracleAdapter::saysWhyNobodyIsLoggedIn_data()
         QTest::newRow(name) << manner << password << number;
     };
     row("refused", {.trouble = OracleServer::Refuse}, 12514);
+    row("restricted", {.refusal = 12528, .trouble = OracleServer::Refuse}, 12528);
     row("redirected", {.trouble = OracleServer::Redirect}, 12547);
     row("locked", {.trouble = OracleServer::LockedAccount}, 28000);
     row("foreign server", {.trouble = OracleServer::WrongProof}, 1017);
@@ -175,7 +271,9 @@ void TestOracleAdapter::checksWhoAnswersDirectly()
     QFETCH(QString, mode);
     QFETCH(QString, host);
     QFETCH(QString, authority);
-    ServerLogin login = loginTo(OracleServer::instance());
+    OracleServer &server = OracleServer::instance();
+    server.setManner({.resends = 1, .renewsTls = true}); // as most servers do
+    ServerLogin login = loginTo(server);
     login.host = host;
     login.security = linkSecurityOf(mode);
     login.caCertPath = authority;
