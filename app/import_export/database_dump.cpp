@@ -148,6 +148,10 @@ QList<ExportedTable> DatabaseDumpRun::tables()
     m_ddl.missing += missing;
     if (names.isEmpty())
         return {};
+    QStringList qualified;
+    for (const auto &table : names)
+        qualified.append(qualifyName(dialect(), table.schema, table.name));
+    awaitTables(m_words, m_session, qualified, m_notes, m_dump.cancel);
     QList<ExportedTable> tables;
     const auto columns = m_dump.catalog->columns(m_session, names);
     for (qsizetype i = 0; i < names.size(); ++i) {
@@ -225,10 +229,6 @@ qint64 DatabaseDumpRun::writeRowsOf(const ExportedTable &rows, const RowFileOpti
 void DatabaseDumpRun::writeTables()
 {
     QList<ExportedTable> tables = this->tables();
-    QStringList names;
-    for (const ExportedTable &rows : std::as_const(tables))
-        names.append(qualifyName(dialect(), rows.table.schema, rows.table.name));
-    awaitTables(m_words, m_session, names, m_notes, m_dump.cancel);
     if (!m_dump.withObjects) {
         tables = parentsFirst(tables);
         m_file.writeLines(m_words.beforeRowsAlone);

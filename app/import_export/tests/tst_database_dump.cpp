@@ -318,7 +318,8 @@ INSERT INTO "MLOG$.d'" VALUES (1))";
         QVERIFY2(!outcome.error, qPrintable(outcome.error ? outcome.error->message : QString()));
     const QString path = m_folder.filePath("oracle.sql");
     // A table that was made a moment ago stands in no transaction that only reads.
-    oracle.answer("SELECT 1 FROM", {.error = 1466, .message = "table definition has changed"}, 1);
+    oracle.answer(R"( FROM "TESTER"."KINDS")",
+                  {.error = 1466, .message = "table definition has changed"}, 1);
     QCOMPARE(exportTo(path, *adapter), "Exported with 2 parts missing, see the log");
     QVERIFY(contentOfFile(path).startsWith("SET DEFINE OFF\n"));
     QVERIFY(contentOfFile(path).contains("\n'/' || CHR(10) ||\n'# a -' || CHR(10) ||\n'"));
