@@ -126,6 +126,7 @@ private:
     int m_flags = 0; // of the last packet of the request
     int m_endFlags = 0; // which it must have
     std::optional<Packet> m_held; // read, not yet used
+    bool m_isLate = false; // the same, behind the answer at hand
     bool m_isBroken = false; // a break waits for the next request
     int m_sequence = 1;
     QString m_service;
@@ -543,6 +544,8 @@ bool OracleLink::logIn()
 
 void OracleLink::serveCall()
 {
+    if (std::exchange(m_isLate, false))
+        return confirmBreak(0);
     m_held = readPacket();
     if (isBreak(*m_held)) { // behind an answer that had already begun
         m_held.reset();
@@ -735,6 +738,11 @@ void OracleLink::follow(quint32 number, const QList<OracleServer::Step> &steps, 
             break;
         case Step::Cut:
             throw LinkEnd();
+        case Step::Late:
+            while (!hasBreak(lookMilliseconds)) { }
+            m_isBroken = false;
+            m_isLate = true;
+            break;
         case Step::Pause:
         case Step::Silence:
         case Step::Deaf: {

@@ -73,6 +73,7 @@ public:
             Pause, // milliseconds, then the next step; ended by a break
             Silence, // until a break comes, which is answered
             Deaf, // the same, but the break is not answered
+            Late, // until a break comes, but the next step is done already and is told first
             Break, // by the server: what follows is told behind a reset
             Raw, // messages of an answer as they are, without the end mark
             Cut // the link

@@ -50,15 +50,15 @@ struct TtcTable
 {
     struct Column
     {
-        TtcColumn wire;
-        ResultColumn described;
+        // Its value in the row before, for rows that repeat it: where it arrived, later a copy.
+        std::string_view last = {};
+        std::string kept = {};
         OracleForm form = OracleForm::Bytes;
         bool isAlwaysNull = false; // nothing is sent for it
         bool isPlain = true; // a byte string, as most are
         bool isWideText = false; // in two bytes for each letter
-        // Its value in the row before, for rows that repeat it: where it arrived, later a copy.
-        std::string_view last = {};
-        std::string kept = {};
+        TtcColumn wire = {};
+        ResultColumn described = {};
 
         void keep()
         {

@@ -99,6 +99,12 @@ void TestOracleAdapter::logsInToServersOfEveryAge()
     QCOMPARE(rowsOf(awaited(adapter->run(u"SELECT 1 FROM dual"_s))), u"1"_s);
     QCOMPARE(rowsOf(awaited(adapter->run(u"SELECT 1 FROM nowhere"_s))),
              u"ORA-00942: table or view does not exist"_s);
+
+    // Behind a tunnel, with a name that the first packet has no room for.
+    ServerLogin login = loginTo(server);
+    login.host = QString(250, u'h');
+    login.route = [port = server.port()] { return DialAddress{u"127.0.0.1"_s, port}; };
+    QCOMPARE(refusalOf(login).number, 0);
 }
 
 void TestOracleAdapter::readsColumnsOfEveryType_data()
@@ -419,6 +425,15 @@ void TestOracleAdapter::cancelsAStatement()
     QTimer::singleShot(100, [cancel]() mutable { cancel.cancel(); });
     const auto outcomes = awaited(std::move(run));
     QCOMPARE(outcomes.last().error->kind, EngineError::Cancelled);
+    QCOMPARE(rowsOf(awaited(adapter->run(u"SELECT 2 FROM dual"_s))), u"2"_s);
+
+    // What came too late ends nothing else.
+    using Step = OracleServer::Step;
+    server.answer(u"done"_s, {Step{.kind = Step::Late}, Step{.answer = {.changed = 3}}});
+    CancelToken lateCancel;
+    auto lateRun = adapter->run(u"DELETE FROM done"_s, {.cancel = lateCancel});
+    QTimer::singleShot(100, [lateCancel]() mutable { lateCancel.cancel(); });
+    QCOMPARE(rowsOf(awaited(std::move(lateRun))), u"3"_s);
     QCOMPARE(rowsOf(awaited(adapter->run(u"SELECT 2 FROM dual"_s))), u"2"_s);
 }
 
