@@ -126,8 +126,8 @@ private:
     int m_flags = 0; // of the last packet of the request
     int m_endFlags = 0; // which it must have
     std::optional<Packet> m_held; // read, not yet used
-    bool m_isLate = false; // the same, behind the answer at hand
-    bool m_isBroken = false; // a break waits for the next request
+    bool m_isBroken = false; // by a break that is not answered yet
+    bool m_isLate = false; // the answer at hand comes first
     int m_sequence = 1;
     QString m_service;
     QString m_host;

@@ -152,6 +152,12 @@ def errors():
     same(rows_of(connection, "SELECT 'on' FROM dual"), [("on",)])
 
 
+def results():
+    cursor = connect().cursor()
+    cursor.execute("BEGIN report; END;")
+    same([list(rows) for rows in cursor.getimplicitresults()], [[(7,)] * 60, [("a",), ("b",)]])
+
+
 def cancel():
     connection = connect()
     endless = ("WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n) "

@@ -26,7 +26,8 @@ void TestOracleDriver::understandsTheStandIn_data()
         .protocol = 318, .fieldVersion = 13, .banner = u"Stand-in Release 19.3"_s};
     const OracleServer::Manner oldest{
         .protocol = 315, .fieldVersion = 7, .banner = u"Stand-in Release 12.1"_s};
-    for (const char *part : {"login", "types", "lobs", "binds", "errors", "cancel", "transactions"})
+    for (const char *part :
+         {"login", "types", "lobs", "binds", "errors", "results", "cancel", "transactions"})
         QTest::newRow(part) << newest;
     QTest::newRow("types of 19") << middle;
     QTest::newRow("errors of 12.1") << oldest;
@@ -43,6 +44,10 @@ void TestOracleDriver::understandsTheStandIn()
     QFETCH(OracleServer::Manner, manner);
     OracleServer server;
     server.setManner(manner);
+    const OracleAnswer numbers{.columns = {{u"NUMBER"_s, u"N"_s}},
+                               .rows = QList<QVariantList>(60, {7})};
+    const OracleAnswer texts{.columns = {{u"VARCHAR2(9)"_s, u"T"_s}}, .rows = {{u"a"_s}, {u"b"_s}}};
+    server.answer(u"report"_s, OracleAnswer{.results = {numbers, texts}});
     QProcess python;
     QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
     environment.insert(u"SSL_CERT_FILE"_s, TestCertificates::instance().authorityFile());

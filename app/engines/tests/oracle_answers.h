@@ -24,6 +24,11 @@ public:
     {
         m_out.writeUint8(TtcMessage::DescribeInformation);
         m_out.writeBytes("\x01\x02");
+        return table(columns);
+    }
+
+    AnswerWriter &table(const QList<Column> &columns)
+    {
         m_out.writeUB4(300);
         m_out.writeUB4(quint32(columns.size()));
         if (!columns.isEmpty())
@@ -61,6 +66,16 @@ public:
         m_out.writeUint8(TtcMessage::RowData);
         for (qsizetype i = 0; i < values.size(); ++i)
             write(values[i], oracleForm(m_columns.value(i).type));
+        return *this;
+    }
+
+    // The only value is a cursor with rows of its own.
+    AnswerWriter &cursorRow(const QList<Column> &columns, quint32 cursor)
+    {
+        m_out.writeUint8(TtcMessage::RowData);
+        m_out.writeUint8(1);
+        table(columns);
+        m_out.writeUB4(cursor);
         return *this;
     }
 

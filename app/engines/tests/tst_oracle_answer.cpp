@@ -41,6 +41,7 @@ private Q_SLOTS:
     void readsTheFieldsOfEveryVersion();
     void repeatsValuesOfTheRowBeforeAlsoAcrossFetches();
     void tellsWhatAStatementCameTo();
+    void namesCursorsWithinRows();
     void findsTheEndOfAnAnswer_data();
     void findsTheEndOfAnAnswer();
     void readsTheSameHoweverTheBytesAreCut();
@@ -216,6 +217,23 @@ void TestOracleAnswer::tellsWhatAStatementCameTo()
     QCOMPARE(error.message, u"ORA-00942: no such table"_s);
     QCOMPARE(error.number, 942);
     QVERIFY(!reader.hasTable());
+}
+
+void TestOracleAnswer::namesCursorsWithinRows()
+{
+    const QByteArray answer = AnswerWriter()
+                                  .columns({{"orders", 102}})
+                                  .cursorRow({{"a", 1}, {"b", 2}}, 300)
+                                  .row({{}})
+                                  .end(1403, "ORA-01403: no data found", 3)
+                                  .take();
+    ResultSink sink;
+    OracleAnswerReader reader(FieldVersion::Newest, false, sink);
+    TtcReadBuffer in({answer.constData(), size_t(answer.size())});
+    reader.read(in);
+    sink.endTable();
+    QCOMPARE(textOf(*sink.results().value(0).table), u"CURSOR NULL"_s);
+    QCOMPARE(reader.takeUnread(), QList<quint32>{300});
 }
 
 void TestOracleAnswer::findsTheEndOfAnAnswer_data()

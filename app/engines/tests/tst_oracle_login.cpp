@@ -191,6 +191,12 @@ void TestOracleLogin::writesStatementsForEveryVersion()
     QCOMPARE(execute(8, "SELECT 1 FROM dual", query).size(), oldest.size() + 5);
     QCOMPARE(execute(17, "SELECT 1 FROM dual", query).size(), oldest.size() + 7);
     QCOMPARE(execute(18, "SELECT 1 FROM dual", query).size(), oldest.size() + 8);
+    const QByteArray define = written([](auto &out) {
+        writeDefine(out, {3, 7}, 300, {{.type = 112, .textForm = 1, .size = 4000}});
+    });
+    QVERIFY(define.startsWith(head + oracleBytes("options-define")));
+    QVERIFY(
+        define.endsWith(QByteArray::fromHex("70 01 0000 020FA0 00 0402000000 00 00 020369 01 00")));
     const QByteArray close = written([](auto &out) { writeCloseCursors(out, {4, 24}, {7, 300}); });
     QCOMPARE(close, QByteArray("\x11\x69\x04\x00\x01", 5) + oracleBytes("cursors-7-300"));
     QCOMPARE(written([](auto &out) {
