@@ -465,35 +465,47 @@ static void readBound(OracleRequest &request, OracleCall &call, quint64 times)
     }
 }
 
-static void readExecute(OracleRequest &request, OracleCall &call, const OracleForms &forms,
-                        const std::function<OracleKnownCursor(quint32 cursor)> &cursorOf)
+// What stands in the head of an execute, which says what else is there.
+struct ExecuteHead
 {
-    constexpr quint32 parses = 0x01;
-    constexpr quint32 binding = 0x08;
-    constexpr quint32 defining = 0x10;
-    constexpr quint32 executing = 0x20;
-    constexpr quint32 fetching = 0x40;
-    constexpr quint32 committing = 0x100;
-    constexpr quint32 bindsInBlock = 0x400;
-    constexpr quint32 noBlock = 0x8000;
-    const auto options = quint32(request.number("options"));
+    enum Option : quint32 {
+        Parse = 0x01,
+        Bind = 0x08,
+        Define = 0x10,
+        Execute = 0x20,
+        Fetch = 0x40,
+        Commit = 0x100,
+        BindInBlock = 0x400,
+        NoBlock = 0x8000
+    };
+
+    quint32 options = 0;
+    bool hasText = false;
+    quint64 size = 0; // of the text
+    int rows = 0;
+    quint64 binds = 0;
+    quint64 defines = 0;
+};
+
+static ExecuteHead readHead(OracleRequest &request, OracleCall &call, const OracleForms &forms)
+{
+    ExecuteHead head{.options = quint32(request.number("options"))};
     call.cursor = quint32(request.number("cursor"));
-    const bool isNew = call.cursor == 0;
-    const bool hasText = request.byte("SQL present");
-    if (isNew && !hasText)
+    head.hasText = request.byte("SQL present");
+    if (call.cursor == 0 && !head.hasText)
         request.fail("SQL present", u"0 in place of 1"_s);
-    const quint64 size = request.number("SQL length");
+    head.size = request.number("SQL length");
     request.byte("execution array present", 1);
     request.expectNumber("execution array length", 13);
     request.zeros("three absent pointers", 3);
-    const auto prefetched = int(request.number("prefetched rows"));
+    head.rows = int(request.number("prefetched rows"));
     request.expectNumber("maximum long size", 0x7FFFFFFF);
     const int hasBinds = request.byte("binds present");
-    const quint64 binds = request.number("count of binds");
+    head.binds = request.number("count of binds");
     request.zeros("pointers behind the binds", 5);
     const int hasDefines = request.byte("defines present");
-    const quint64 defines = request.number("count of defines");
-    if (hasBinds != int(binds > 0) || hasDefines != int(defines > 0))
+    head.defines = request.number("count of defines");
+    if (hasBinds != int(head.binds > 0) || hasDefines != int(head.defines > 0))
         request.fail("count of binds and defines", u"is not as announced"_s);
     request.zeros("registration and objects", 2);
     request.byte("length of the objects wanted", 1);
@@ -502,45 +514,87 @@ static void readExecute(OracleRequest &request, OracleCall &call, const OracleFo
         request.zeros("the fields of version 8", 5);
     if (forms.fieldVersion >= 9)
         request.zeros("the fields of version 9", 2);
-    const QByteArray text = hasText ? readText(request, "SQL", forms, size) : QByteArray();
-    const OracleKnownCursor known = isNew ? OracleKnownCursor() : cursorOf(call.cursor);
-    call.sql = hasText ? QString::fromUtf8(text) : known.sql;
-    if (hasText && call.sql.toUtf8() != text)
-        request.fail("SQL", u"is no UTF-8"_s);
+    return head;
+}
 
-    call.isQuery = isOracleQuery(call.sql);
-    call.commits = options & committing;
-    const bool executes = isNew || hasText || options & executing; // or reads on
-    if (defines > 0)
-        call.kind = OracleCall::Define;
-    else if (!executes)
-        call.kind = OracleCall::Fetch;
-    const quint32 expected = (hasText ? parses : 0)
-        | (defines > 0    ? defining
-               : executes ? executing
-                          : 0)
-        | (isBlock(call.sql) ? (binds > 0 ? bindsInBlock : 0) : noBlock) | (binds > 0 ? binding : 0)
-        | (call.isQuery && defines == 0 ? fetching : 0);
-    if ((options & ~quint32(defines > 0 ? committing | fetching : committing)) != expected)
+static void checkOptions(const OracleRequest &request, const OracleCall &call,
+                         const ExecuteHead &head)
+{
+    quint32 expected = 0;
+    quint32 free = ExecuteHead::Commit;
+    if (head.hasText)
+        expected |= ExecuteHead::Parse;
+    if (call.kind == OracleCall::Execute)
+        expected |= ExecuteHead::Execute;
+    if (call.kind == OracleCall::Define) {
+        expected |= ExecuteHead::Define;
+        free |= ExecuteHead::Fetch;
+    } else if (call.isQuery) {
+        expected |= ExecuteHead::Fetch;
+    }
+    if (head.binds > 0)
+        expected |= ExecuteHead::Bind;
+    if (!isBlock(call.sql))
+        expected |= ExecuteHead::NoBlock;
+    else if (head.binds > 0)
+        expected |= ExecuteHead::BindInBlock;
+    if ((head.options & ~free) != expected) {
         request.fail("options",
-                     inPlaceOf(QString::number(options, 16), QString::number(expected, 16)));
-    call.rows = options & fetching ? prefetched : 0;
-    request.expectNumber("execution array, entry 0", hasText ? 1 : 0);
-    const quint64 times = request.number("execution array, entry 1");
-    if (call.isQuery ? times != quint64(isNew ? 0 : prefetched) : times == 0)
-        request.fail("execution array, entry 1", QString::number(times));
+                     inPlaceOf(QString::number(head.options, 16), QString::number(expected, 16)));
+    }
+}
+
+// How often the statement runs, or for how many rows.
+static quint64 readExecutionArray(OracleRequest &request, const OracleCall &call,
+                                  const ExecuteHead &head)
+{
     constexpr quint64 withResults = 0x8000; // that a block returns by itself; other bits are free
-    for (int i = 2; i < 13; ++i) {
+    quint64 times = 0;
+    for (int i = 0; i < 13; ++i) {
         const quint64 entry = request.number("execution array");
-        const quint64 expected = i == 7                  ? call.isQuery
-            : i == 9 && call.kind == OracleCall::Execute ? entry | withResults
-                                                         : 0;
+        quint64 expected = 0;
+        if (i == 0) {
+            expected = head.hasText;
+        } else if (i == 1) {
+            times = entry;
+            expected = !call.isQuery ? std::max(entry, quint64(1))
+                : call.cursor == 0   ? 0
+                                     : head.rows;
+        } else if (i == 7) {
+            expected = call.isQuery;
+        } else if (i == 9 && call.kind == OracleCall::Execute) {
+            expected = entry | withResults;
+        }
         if (entry != expected)
             request.fail(qPrintable(u"execution array, entry %1"_s.arg(i)),
                          inPlaceOf(QString::number(entry), QString::number(expected)));
     }
-    call.variables = readVariables(request, binds + defines, forms);
-    if (binds > 0)
+    return times;
+}
+
+static void readExecute(OracleRequest &request, OracleCall &call, const OracleForms &forms,
+                        const std::function<OracleKnownCursor(quint32 cursor)> &cursorOf)
+{
+    const ExecuteHead head = readHead(request, call, forms);
+    if (head.hasText) {
+        const QByteArray text = readText(request, "SQL", forms, head.size);
+        call.sql = QString::fromUtf8(text);
+        if (call.sql.toUtf8() != text)
+            request.fail("SQL", u"is no UTF-8"_s);
+    } else {
+        call.sql = cursorOf(call.cursor).sql;
+    }
+    call.isQuery = isOracleQuery(call.sql);
+    call.commits = head.options & ExecuteHead::Commit;
+    call.rows = head.options & ExecuteHead::Fetch ? head.rows : 0;
+    if (head.defines > 0)
+        call.kind = OracleCall::Define;
+    else if (!head.hasText && !(head.options & ExecuteHead::Execute))
+        call.kind = OracleCall::Fetch; // of a cursor that a block has opened
+    checkOptions(request, call, head);
+    const quint64 times = readExecutionArray(request, call, head);
+    call.variables = readVariables(request, head.binds + head.defines, forms);
+    if (head.binds > 0)
         readBound(request, call, call.isQuery ? 1 : times);
 }
 

@@ -7,7 +7,6 @@ understand is a fault of the stand-in.
 import datetime
 import sys
 import threading
-import time
 
 import oracledb
 

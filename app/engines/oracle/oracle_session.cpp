@@ -392,8 +392,7 @@ qint64 OracleSession::writeRows(const InsertTarget &target, const ResultTable &r
     return count;
 }
 
-// No field of the protocol tells. Where the question is refused, the user is better offered a
-// commit than none.
+// Where the question is refused, the user is better offered a commit than none.
 TransactionState OracleSession::askForTransaction()
 {
     const auto id = askInPassing(u"SELECT DBMS_TRANSACTION.LOCAL_TRANSACTION_ID FROM dual"_s);
