@@ -167,11 +167,9 @@ void TestOracleWalk::changesRowsAndCommits()
 
     QVERIFY(chooseInTree(program, "ITEM", "Insert Data..."));
     QVERIFY(program.shows("Insert Row"));
-    QVERIFY(program.tabTo("ID"));
-    program.press({"Tab"}); // the server makes no such key: it is marked
+    QVERIFY(program.tabTo("ID")); // the server makes no such key: it is marked
     program.type("3");
     QVERIFY(program.tabTo("NAME"));
-    program.press({"Tab"});
     program.type("cap");
     QVERIFY(program.click("Insert"));
     QVERIFY(program.shows("Row inserted successfully"));
