@@ -333,7 +333,7 @@ static void writeObject(OracleWriter &out, const QByteArray &text)
         out.string(data);
 }
 
-QByteArray oracleCell(const OracleColumn &column, const QVariant &value, const OracleForm &form)
+QByteArray oracleCell(const OracleColumn &column, const QVariant &value, const OracleCellForm &form)
 {
     const int own = oracleTypeNumber(column.type);
     int type = form.type == 0 ? own : form.type;

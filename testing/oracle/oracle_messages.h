@@ -44,7 +44,7 @@ QByteArray wideText(const QString &text);
 QByteArray oracleValue(int type, const QVariant &value);
 
 // The form in which a client has asked for a column.
-struct OracleForm
+struct OracleCellForm
 {
     int type = 0; // 0: its own
     bool hasSize = false; // of a LOB, in front of its locator
@@ -52,7 +52,7 @@ struct OracleForm
 
 // A value as it stands in a row, with whatever its type puts around its bytes.
 QByteArray oracleCell(const OracleColumn &column, const QVariant &value,
-                      const OracleForm &form = {});
+                      const OracleCellForm &form = {});
 // The locator of a LOB is its value behind a head: nobody has to keep it. Texts are in UTF-16.
 QByteArray oracleLobValue(const QByteArray &locator);
 bool isOracleLob(int type); // whose rows come only when the client has said in which form

@@ -51,7 +51,7 @@ struct Cursor
     QString sql = {};
     QList<OracleVariable> bound = {};
     OracleAnswer answer = {};
-    QList<OracleForm> forms = {}; // of the columns, when the client has said it
+    QList<OracleCellForm> forms = {}; // of the columns, when the client has said it
     qsizetype next = 0; // row
     QByteArrayList last = {}; // row that was sent
     bool isAtEnd = false;
@@ -574,7 +574,7 @@ void OracleLink::serveCall()
         fetch(call);
         break;
     case OracleCall::Define: {
-        QList<OracleForm> &forms = m_cursors[call.cursor].forms;
+        QList<OracleCellForm> &forms = m_cursors[call.cursor].forms;
         forms.clear();
         for (const OracleVariable &variable : call.variables)
             forms.append({variable.type, variable.wantsSize});
