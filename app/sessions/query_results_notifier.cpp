@@ -379,6 +379,6 @@ void QueryResultsNotifier::record(const QueryResultState &state)
                         .query = state.sql(),
                         .succeeded = !state.failed(),
                         .milliseconds = state.milliseconds(),
-                        .rowCount = state.hasRows() ? state.count() : 0,
+                        .rowCount = qMax<qint64>(0, state.count()),
                         .errorMessage = state.failed() ? state.error()->message : QString()});
 }

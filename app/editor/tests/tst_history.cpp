@@ -100,6 +100,14 @@ private Q_SLOTS:
         QVERIFY(!rows.next());
     }
 
+    void countsChangedRows()
+    {
+        QueryEditorState &editor = open(m_workspace.sqliteProfile("counts"));
+        run(editor, "CREATE TABLE item (id int); INSERT INTO item VALUES (1), (2), (3)");
+        run(editor, "DELETE FROM item WHERE id > 1");
+        QCOMPARE(m_history.entries().first().rowCount, 2);
+    }
+
     void searchesInAScrolledPanel()
     {
         QueryEditorState &editor = open(m_workspace.sqliteProfile("scrolled"));

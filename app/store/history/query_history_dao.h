@@ -19,7 +19,7 @@ struct HistoryEntry
     QString query;
     bool succeeded = true;
     qint64 milliseconds = 0;
-    qint64 rowCount = 0; // 0 for writes
+    qint64 rowCount = 0; // received or changed
     QString errorMessage; // null on success
     bool bookmarked = false;
     QString executedAt; // local time without a zone, as other devices write and read it
