@@ -30,9 +30,11 @@ Item {
             parent.width - 2 * Theme.spaceXl - message.x - Theme.spaceL
                 - (action.visible ? action.width : 0))
 
-        // Of the highest one in sight.
+        // Of the highest one in sight. A dialog has buttons of its own, and those beneath it rest.
+        property int coverChanges: 0
+        readonly property bool isPageCovered: visible && coverChanges >= 0 && DialogService.isCovered()
         readonly property real footerTop: SnackBar.footers.reduce((top, footer) => {
-            if (!footer?.visible) // or it is just going
+            if (isPageCovered || !footer?.visible) // or it is just going
                 return top;
             footer.y; // mapping an item's place does not tell when that changes
             return Math.min(top, footer.mapToItem(parent, 0, 0).y);
@@ -55,6 +57,10 @@ Item {
         Accessible.description: SnackBar.detail
 
         HoverHandler { id: hover }
+        Connections {
+            target: DialogService
+            function onCoverChanged() { ++root.coverChanges; }
+        }
 
         AppIcon {
             x: Theme.spaceL
