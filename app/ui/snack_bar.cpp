@@ -95,9 +95,10 @@ void SnackBar::setSuspended(bool suspended)
 
 void SnackBar::stayAbove(QQuickItem *footer)
 {
-    m_footers.append(footer);
-    connect(footer, &QObject::destroyed, this, [this, footer] {
-        m_footers.removeOne(footer);
+    const QVariant item = QVariant::fromValue(footer);
+    m_footers.append(item);
+    connect(footer, &QObject::destroyed, this, [this, item] {
+        m_footers.removeOne(item);
         Q_EMIT changed();
     });
     Q_EMIT changed();

@@ -24,7 +24,8 @@ class SnackBar : public QObject
     Q_PROPERTY(QString actionText READ actionText NOTIFY changed)
     Q_PROPERTY(Kind kind READ kind NOTIFY changed)
     Q_PROPERTY(bool visible READ isVisible NOTIFY changed)
-    Q_PROPERTY(QList<QQuickItem *> footers READ footers NOTIFY changed)
+    // Buttons at the lower edge of a page: messages stay above those that are in sight.
+    Q_PROPERTY(QVariantList footers READ footers NOTIFY changed)
 
 public:
     static constexpr std::chrono::seconds usualTime{4};
@@ -43,8 +44,7 @@ public:
     QString actionText() const { return m_message.actionText; } // of its button; empty: it has none
     Kind kind() const { return m_message.kind; }
     bool isVisible() const { return m_visible && !m_suspended; }
-    // Buttons at the lower edge of a page: messages stay above those that are in sight.
-    QList<QQuickItem *> footers() const { return m_footers; }
+    QVariantList footers() const { return m_footers; }
     Q_INVOKABLE void stayAbove(QQuickItem *footer);
 
     // Replaces the message that is shown.
@@ -80,7 +80,7 @@ private:
 
     Message m_message;
     QList<Message> m_covered; // by later ones
-    QList<QQuickItem *> m_footers;
+    QVariantList m_footers;
     bool m_visible = false;
     bool m_held = false;
     bool m_suspended = false;

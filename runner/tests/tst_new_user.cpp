@@ -20,11 +20,9 @@ private Q_SLOTS:
             program.press({"Return"});
         }
 
-        for (const char *step : {"Step 1 of 3", "Step 2 of 3"}) {
-            QVERIFY(program.shows(step));
-            QVERIFY(program.focuses("Next"));
-            program.press({"Return"});
-        }
+        QVERIFY(program.shows("Step 1 of 2"));
+        QVERIFY(program.focuses("Next"));
+        program.press({"Return"});
         QVERIFY(program.focuses("Finish"));
         program.press({"Return"});
         QVERIFY(program.hides("Skip Tutorial"));

@@ -150,7 +150,7 @@ private Q_SLOTS:
         QCOMPARE(state(), before);
         // The same input counts again.
         window.key(Qt::Key_Down);
-        scroll();
+        window.key(Qt::Key_Return);
         QTRY_VERIFY(state() != before);
     }
 
