@@ -5,8 +5,6 @@
 #include "sql/table_text.h"
 #include "sql/types.h"
 
-#include <QSet>
-
 using namespace Qt::StringLiterals;
 
 TableDraft newTableDraft(const DesignedServer &server, const QString &schema)
@@ -229,43 +227,35 @@ QString TableChanges::defaultOf(const ColumnDraft &column) const
 
 QList<std::pair<QString, QString>> TableChanges::renames() const
 {
-    QList<std::pair<QString, QString>> waiting;
-    QSet<QString> taken; // some engines do not tell "A" from "a"
+    using Step = std::pair<QString, QString>;
+    QList<Step> waiting;
     for (const KeptColumn &column : kept) {
-        taken.insert(column.definition.name.toLower());
         if (column.isRenamed())
             waiting.append({column.definition.name, column.now.writtenName()});
     }
-    QList<std::pair<QString, QString>> steps;
+    // A name that a column keeps, or that two want, is for the server to refuse.
+    const auto isFree = [&waiting](const Step &step) {
+        return std::ranges::none_of(waiting, [&step](const Step &other) {
+            return other.first != step.first // some engines do not tell "A" from "a"
+                && other.first.compare(step.second, Qt::CaseInsensitive) == 0;
+        });
+    };
+    QList<Step> steps;
+    QList<Step> stepsBack;
     while (!waiting.isEmpty()) {
-        const auto isFree = [&taken](const std::pair<QString, QString> &step) {
-            return !taken.contains(step.second.toLower())
-                || step.first.toLower() == step.second.toLower();
-        };
-        auto next = std::ranges::find_if(waiting, isFree);
-        if (next == waiting.end()) {
-            const auto isOther = [&](const std::pair<QString, QString> &step) {
-                return std::ranges::any_of(waiting, [&step](const auto &one) {
-                    return one.first.toLower() == step.second.toLower();
-                });
-            };
-            next = std::ranges::find_if(waiting, isOther);
-            if (next == waiting.end()) // two columns of one name: for the server to refuse
-                return steps + waiting;
-            // In a circle one has to stand aside for a moment.
-            const QString aside = u"_temp_"_s + next->first;
-            steps.append({next->first, aside});
-            taken.remove(next->first.toLower());
-            next->first = aside;
-            taken.insert(aside.toLower());
+        const qsizetype next = std::ranges::find_if(waiting, isFree) - waiting.begin();
+        const bool isCircle = next == waiting.size();
+        const auto [before, now] = waiting.takeAt(isCircle ? 0 : next);
+        if (!isCircle) {
+            steps.append({before, now});
             continue;
         }
-        steps.append(*next);
-        taken.remove(next->first.toLower());
-        taken.insert(next->second.toLower());
-        waiting.erase(next);
+        // One stands aside until all others have their names.
+        const QString aside = u"_temp_"_s + before;
+        steps.append({before, aside});
+        stepsBack.append({aside, now});
     }
-    return steps;
+    return steps + stepsBack;
 }
 
 QString TableChanges::alter(const QString &action) const

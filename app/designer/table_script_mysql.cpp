@@ -32,7 +32,12 @@ public:
         : m_changes(changes)
         , m_text(changes.dialect, changes.table.texts.value(0))
         , m_renamesFirst(renamesKeyColumn())
-    { }
+    {
+        for (const KeptColumn &column : changes.kept) {
+            if (column.isRenamed())
+                m_newNames.insert(quoted(column.definition.name), quoted(column.now.writtenName()));
+        }
+    }
 
     QString text()
     {
@@ -187,7 +192,8 @@ private:
         const TableTextColumn *stored = m_text.column(column.definition.name);
         if (!stored)
             return;
-        TableTextColumn line = *stored;
+        TableTextColumn before = withNewNames(*stored);
+        TableTextColumn line = before;
         if (column.changesType()) {
             setType(line, column.now.type);
             // By older settings a timestamp is NOT NULL and follows each UPDATE, unless it says so.
@@ -213,38 +219,44 @@ private:
             if (column.now.notNull && line.defaultValue().isEmpty())
                 line.setClause(ClauseKind::Default, {}); // DEFAULT NULL
         }
-        TableTextColumn before = *stored;
         if (column.isRenamed()) {
             const QString change = u"CHANGE COLUMN "_s + quoted(column.definition.name) + u' ';
-            rename(line, column.definition.name, name);
+            line.setClause(ClauseKind::Name, quoted(name));
             if (!m_renamesFirst) {
                 m_actions.append(change + line.text());
                 return;
             }
-            rename(before, column.definition.name, name);
+            before.setClause(ClauseKind::Name, quoted(name));
             m_renames.append(change + before.text());
         }
         if (line.text() != before.text())
             m_actions.append(u"MODIFY COLUMN "_s + line.text());
     }
 
-    void rename(TableTextColumn &line, const QString &from, const QString &to) const
+    // An expression in a new line is read by the names that the columns get.
+    TableTextColumn withNewNames(TableTextColumn line) const
     {
-        line.setClause(ClauseKind::Name, quoted(to));
         for (ColumnClause &clause : line.clauses) {
-            if (clause.kind == ClauseKind::Check)
-                clause.text.replace(quoted(from), quoted(to));
+            if (clause.kind != ClauseKind::Name)
+                clause.text = withNewNames(clause.text);
         }
+        return line;
+    }
+
+    QString withNewNames(const QString &text) const
+    {
+        QString renamed;
+        SqlLexer<char16_t> lexer(m_changes.dialect, unitsOf(text));
+        for (SqlToken token; lexer.next(token);) {
+            const QString part = text.sliced(token.start, token.length);
+            renamed += m_newNames.value(part, part);
+        }
+        return renamed;
     }
 
     // MySQL renames no column that a check names. MariaDB takes care of the check itself.
     void renameInChecks()
     {
-        QHash<QString, QString> names;
-        for (const KeptColumn &column : m_changes.kept) {
-            if (column.isRenamed())
-                names.insert(quoted(column.definition.name), quoted(column.now.writtenName()));
-        }
         for (const TableTextConstraint &constraint : m_text.constraints) {
             if (constraint.kind != TableTextConstraint::Other || constraint.name.isEmpty())
                 continue;
@@ -252,12 +264,7 @@ private:
             if (!constraint.text.startsWith(head + u"CHECK"_s))
                 continue;
             const QString check = constraint.text.sliced(head.size());
-            QString renamed;
-            SqlLexer<char16_t> lexer(m_changes.dialect, unitsOf(check));
-            for (SqlToken token; lexer.next(token);) {
-                const QString part = check.sliced(token.start, token.length);
-                renamed += names.value(part, part);
-            }
+            const QString renamed = withNewNames(check);
             if (renamed == check)
                 continue;
             QStringList &actions = m_renamesFirst ? m_renames : m_actions;
@@ -360,6 +367,7 @@ private:
 
     const TableChanges &m_changes;
     const TableText m_text;
+    QHash<QString, QString> m_newNames; // in quotes, by the old ones
     const bool m_renamesFirst; // then m_renames holds all new names of columns
     QStringList m_renames;
     QStringList m_actions;

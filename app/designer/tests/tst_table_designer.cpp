@@ -26,6 +26,8 @@ private Q_SLOTS:
     void changesOnlyWhatWasAsked();
     void leavesNamesAlone_data() { addEngines(); }
     void leavesNamesAlone();
+    void givesNamesThatOthersHad_data() { addEngines(); }
+    void givesNamesThatOthersHad();
     void takesEveryTypeOfItsOwnBack_data() { addEngines(); }
     void takesEveryTypeOfItsOwnBack();
     void makesAndDropsKeys_data() { addEngines(); }
@@ -194,6 +196,34 @@ void TestTableDesigner::leavesNamesAlone()
     QCOMPARE(table.state.writtenTableName(), " a");
     QCOMPARE(table.save(), "done");
     QCOMPARE(DesignedTable(m_tree, session, " a").row(" id"), 0);
+}
+
+void TestTableDesigner::givesNamesThatOthersHad()
+{
+    QFETCH(QString, engine);
+    if (engine == "MariaDB" && MariaDbServer::isMySql())
+        QSKIP("MySQL renames no column from which another is worked out");
+    DatabaseSession *session = m_tree.open(engine);
+    const auto rename = [&](const QStringList &names) {
+        DesignedTable table(m_tree, session, "t");
+        for (int i = 0; i < names.size(); ++i)
+            table.state.setName(i + 1, names[i]);
+        return table.save();
+    };
+    for (const QStringList &names : {QStringList{"b", "a", "c", "total"}, // a circle
+                                     QStringList{"b", "c", "a", "total"},
+                                     QStringList{"b", "c", "total", "total_2"}}) { // a chain
+        m_tree.stored("DROP TABLE IF EXISTS t");
+        m_tree.stored("CREATE TABLE t (id int PRIMARY KEY, a int CHECK (a < b), b int, c int, "
+                      "total int GENERATED ALWAYS AS (a + 10 * b) STORED);"
+                      "INSERT INTO t (id, a, b, c) VALUES (1, 1, 2, 0)");
+        QCOMPARE(rename(names), "done");
+        m_tree.stored("INSERT INTO t (id, " + names.first(3).join(", ") + ") VALUES (2, 3, 4, 0)");
+        QCOMPARE(m_tree.stored("SELECT " + names.last() + " FROM t ORDER BY id"), "21\n43");
+    }
+    // While a name is typed, it can be that of a column which keeps its own.
+    const QString refusal = rename({"c", "id"});
+    QVERIFY2(refusal.contains("id"), qPrintable(refusal));
 }
 
 // A table with a column of each type that the picker offers.
