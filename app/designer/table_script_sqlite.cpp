@@ -1,5 +1,7 @@
 #include "designer/table_changes.h"
+#include "sql/code_reader.h"
 #include "sql/literals.h"
+#include "sql/names.h"
 #include "sql/table_text.h"
 
 #include <QRegularExpression>
@@ -147,10 +149,26 @@ private:
     QString nameBefore(const QString &now) const
     {
         for (const KeptColumn &column : m_changes.kept) {
-            if (column.now.writtenName() == now)
+            if (column.now.writtenName().compare(now, Qt::CaseInsensitive) == 0)
                 return column.definition.name;
         }
         return m_namesAside.value(now, now);
+    }
+
+    // The user's expressions name the columns as they will be called.
+    QString withNamesBefore(const QString &expression) const
+    {
+        QString text;
+        SqlLexer<char16_t> lexer(m_changes.dialect, unitsOf(expression));
+        for (SqlToken token; lexer.next(token);) {
+            const QString part = expression.sliced(token.start, token.length);
+            const bool isName
+                = token.kind == TokenKind::Word || token.kind == TokenKind::QuotedName;
+            const QString name = unquotedName(part);
+            const QString before = isName ? nameBefore(name) : name;
+            text += before == name ? part : quoted(before);
+        }
+        return text;
     }
 
     void changePrimaryKey()
@@ -229,7 +247,9 @@ private:
             m_renames.append({name, own});
         }
         const bool isKey = column.isPrimaryKey && m_changes.primaryKey.size() == 1;
-        QString definition = definitionOf(column, name);
+        ColumnDraft written = column;
+        written.checkExpression = withNamesBefore(column.checkExpression);
+        QString definition = definitionOf(written, name);
         if (isKey) {
             definition
                 += u" PRIMARY KEY"_s + QLatin1String(column.autoIncrement ? " AUTOINCREMENT" : "");

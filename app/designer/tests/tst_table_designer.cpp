@@ -221,6 +221,19 @@ void TestTableDesigner::givesNamesThatOthersHad()
         m_tree.stored("INSERT INTO t (id, " + names.first(3).join(", ") + ") VALUES (2, 3, 4, 0)");
         QCOMPARE(m_tree.stored("SELECT " + names.last() + " FROM t ORDER BY id"), "21\n43");
     }
+    // A check of a new column names all as the form does.
+    m_tree.stored("CREATE TABLE u (id int PRIMARY KEY, a int, b int)");
+    DesignedTable table(m_tree, session, "u");
+    table.state.removeColumn(table.row("a"));
+    table.state.setName(table.row("b"), "a");
+    const int added = table.state.addColumn();
+    table.state.setName(added, "b");
+    table.state.pickType(added, table.state.markedType(1));
+    table.state.setFlag(added, int(ColumnFlag::Unique), true);
+    table.state.setFlag(added, int(ColumnFlag::Check), true);
+    table.state.setCheck(added, "b > a");
+    QCOMPARE(table.save(), "done");
+    m_tree.stored("INSERT INTO u (id, a, b) VALUES (1, 1, 2)");
     // While a name is typed, it can be that of a column which keeps its own.
     const QString refusal = rename({"c", "id"});
     QVERIFY2(refusal.contains("id"), qPrintable(refusal));
