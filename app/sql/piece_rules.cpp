@@ -11,9 +11,7 @@ PieceRules::PieceRules(const Dialect &dialect)
 
 void PieceRules::restart()
 {
-    const bool isDelimited = m_isDelimited;
     *this = PieceRules(m_dialect);
-    m_isDelimited = isDelimited;
 }
 
 void PieceRules::word(std::string_view keyword)
@@ -153,7 +151,7 @@ void PieceRules::headerWord(std::string_view keyword)
             : isOneOf(keyword, {"PROCEDURE", "FUNCTION", "LIBRARY"}) ? Stage::RoutineHead
                                                                      : Stage::Plain;
         // Its routines stand between declarations, and nothing tells its own END from theirs.
-        if (keyword == "PACKAGE" && m_isDelimited)
+        if (keyword == "PACKAGE")
             open('B');
         return;
     case EngineId::Sqlite:

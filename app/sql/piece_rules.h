@@ -16,9 +16,6 @@ public:
     void mark(char mark);
     void other(); // a number, a text, a quoted name
 
-    // The script has named a delimiter of its own: pieces may be whole packages of MariaDB now.
-    void setDelimited(bool delimited) { m_isDelimited = delimited; }
-
     bool endsAtSemicolon() const;
     // False once nothing but marks can matter up to the end of the piece.
     bool readsWords() const;
@@ -69,7 +66,6 @@ private:
     bool m_isForeign = false;
     bool m_isScript = false; // a routine of MySQL in another language than SQL
     bool m_takesDollarText = false;
-    bool m_isDelimited = false;
     bool m_declares = false; // behind the AS or IS of a routine, in the mode for Oracle
     bool m_returns = false; // the head of a function has told its type
     bool m_handler = false; // in the head of a handler, whose BEGIN follows its conditions

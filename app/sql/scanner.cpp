@@ -25,9 +25,9 @@ SqlScanner<Unit>::SqlScanner(const Dialect &dialect, Reading reading)
 {
     lookFor("'\"-/;");
     if (m_isPostgres)
-        lookFor("$()");
+        lookFor("$()\\");
     else if (isMySqlType(dialect))
-        lookFor("`#*");
+        lookFor("`#*\\");
     else if (isSqliteType(dialect))
         lookFor("`[");
     else if (isSqlServerType(dialect))
@@ -476,7 +476,7 @@ template <class Unit> bool SqlScanner<Unit>::finishWord(Text text, bool last)
         become(Open::Line, TokenKind::ClientLine, 0);
         return finish(text, last);
     }
-    if (isMySqlType(m_dialect) && word == "DELIMITER" && !m_begun
+    if (isMySqlType(m_dialect) && word == "DELIMITER" && (!m_begun || m_isBehindSemicolon)
         && (m_position == size || isBlank(text[m_position]))) {
         become(Open::Line, TokenKind::ClientLine, 0);
         return finish(text, last);
@@ -669,7 +669,6 @@ template <class Unit> void SqlScanner<Unit>::setDelimiter(const std::basic_strin
     const bool isPlain = delimiter.size() == 1 && delimiter.front() == ';';
     m_delimiter = isPlain ? std::basic_string<Unit>() : delimiter;
     m_delimiterStart = isPlain ? Unit(0) : delimiter.front();
-    m_rules.setDelimited(!isPlain);
     if (isAscii(delimiter.front()))
         m_matters[delimiter.front()] = true;
     else
@@ -733,6 +732,8 @@ template <class Unit> void SqlScanner<Unit>::judge(Text text)
     m_ending = Ending::None;
     m_endsText = m_kind == TokenKind::ClientLine;
     m_readElse = false;
+    if (m_kind != TokenKind::Space && m_kind != TokenKind::Comment)
+        m_isBehindSemicolon = text[m_start] == ';' && m_delimiter.empty();
     switch (m_kind) {
     case TokenKind::Space:
         return;

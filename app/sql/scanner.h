@@ -128,6 +128,9 @@ private:
     int m_depth = 0;
 
     bool m_begun = false; // code of a piece was read
+    // In an open block, where the client of MySQL takes a DELIMITER line. No routine has one, so the
+    // block was none or lacks its end.
+    bool m_isBehindSemicolon = false;
     bool m_executable = false; // inside an executable comment
     bool m_data = false; // no SQL follows
     bool m_readElse = false;
