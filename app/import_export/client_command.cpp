@@ -1,5 +1,7 @@
 #include "import_export/client_command.h"
 
+#include "sql/keyword.h"
+
 #include <QRegularExpression>
 #include <QStringList>
 
@@ -90,4 +92,13 @@ ClientCommand clientCommand(QByteArrayView line)
                 {}};
     }
     return {};
+}
+
+bool isMySqlCommand(std::string_view word)
+{
+    return isOneOf(word,
+                   {"CHARSET", "CLEAR",           "CONNECT",   "EDIT",   "EGO",    "EXIT",   "GO",
+                    "NOPAGER", "NOTEE",           "NOWARNING", "PAGER",  "PRINT",  "PROMPT", "QUIT",
+                    "REHASH",  "RESETCONNECTION", "SANDBOX",   "SOURCE", "STATUS", "SYSTEM", "TEE",
+                    "WARNINGS"});
 }

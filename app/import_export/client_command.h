@@ -3,6 +3,8 @@
 #include <QByteArrayView>
 #include <QString>
 
+#include <string_view>
+
 // A line of a script that is meant for the server's own client: \connect shop.
 struct ClientCommand
 {
@@ -20,3 +22,6 @@ struct ClientCommand
 };
 
 ClientCommand clientCommand(QByteArrayView line);
+
+// Whether the client of MySQL takes a statement that begins with this word for itself.
+bool isMySqlCommand(std::string_view word);

@@ -7,7 +7,6 @@
 #include "sql/code_reader.h"
 #include "sql/file_text.h"
 #include "sql/inserts.h"
-#include "sql/lexer.h"
 #include "sql/script.h"
 #include "sql/sqlcmd.h"
 #include "sql/sqlplus.h"
@@ -57,18 +56,27 @@ static void checkHead(QByteArrayView head, const Dialect &dialect)
     }
 }
 
-// SELECT ... \gexec: the client would do something else with the statement than to run it.
-static bool hasInlineCommand(const Dialect &dialect, QByteArrayView statement)
+// Where the server's own client finds a command of its own in a statement, and would do something
+// else than to send it; -1: nowhere.
+static qsizetype commandIn(const Dialect &dialect, const SqlPiece &piece, QByteArrayView statement)
 {
-    if (!isPostgresFamilyType(dialect) || !statement.contains('\\'))
-        return false;
-    SqlLexer<char> lexer(dialect, {statement.data(), size_t(statement.size())});
-    SqlToken token;
-    while (lexer.next(token)) {
-        if (token.kind == TokenKind::Mark && statement[token.start] == '\\')
-            return true;
+    if (piece.kind == PieceKind::ClientCommand)
+        return clientCommand(statement).kind == ClientCommand::Unknown ? 0 : -1;
+    if (piece.command >= 0 || !(isMySqlType(dialect) || isSqliteType(dialect)))
+        return piece.command;
+    CodeReader<char> code(dialect, unitsOf(statement));
+    if (!code.next())
+        return -1;
+    const qsizetype start = code.start();
+    if (isSqliteType(dialect))
+        return code.isMark('.') ? start : -1;
+    if (code.keyword() == "USE") { // it ends with its line, unless a ";" stands there
+        code.next();
+        return code.next() ? start : -1;
     }
-    return false;
+    const bool isCommand = isMySqlCommand(code.keyword());
+    const bool isLabel = code.next() && code.isMark(':');
+    return isCommand && !isLabel ? start : -1;
 }
 
 // What the statement makes, changes or fills, when its name has no schema. Of several statements
@@ -288,11 +296,14 @@ void ScriptReading::take(const SqlPiece &piece)
         if (!piece.goesOn)
             m_batch = piece.start;
     }
-    if (piece.kind == PieceKind::ClientCommand
-        && clientCommand(statement).kind == ClientCommand::Unknown) {
+    if (const qsizetype command = commandIn(m_reading, piece, statement); command >= 0) {
+        const QByteArrayView text = statement.sliced(command);
         throw refusal(u"Line %1: %2 is a command of the server's own command-line "
-                      "client that cannot be followed here."_s.arg(line)
-                          .arg(QString::fromUtf8(statement).section(u' ', 0, 0)));
+                      "client that cannot be followed here."_s
+                          .arg(line + countLineFeeds(unitsOf(statement.first(command))))
+                          .arg(toString(unitsOf(text.first(std::min(text.size(), qsizetype(100)))))
+                                   .simplified()
+                                   .section(u' ', 0, 0)));
     }
     if (piece.kind == PieceKind::CopyFromStdin) {
         if (!m_row.takesCopyData)
@@ -305,10 +316,6 @@ void ScriptReading::take(const SqlPiece &piece)
     if (const std::optional<FilledTable> filled = filledTable(m_reading, statement)) {
         noteFilled(statement, *filled);
         return;
-    }
-    if (hasInlineCommand(m_reading, statement)) {
-        throw refusal(u"Line %1 holds a command of the server's own command-line "
-                      "client that cannot be followed here."_s.arg(line));
     }
     m_reading = behind(m_dialect, m_reading, statement);
     if (isMySqlType(m_dialect))

@@ -132,6 +132,7 @@ template <class Unit> bool SqlScanner<Unit>::begin(Text text, bool last)
     m_isDelimiter = false;
     m_isUnclosed = false;
     m_isForClient = false;
+    m_isClientMark = false;
     if (m_data) {
         becomeData(text);
         return true;
@@ -194,10 +195,15 @@ template <class Unit> bool SqlScanner<Unit>::begin(Text text, bool last)
             become(Open::DollarTag, TokenKind::Text, 1);
         return true;
     case '\\':
-        if (!m_isPostgres || m_begun || !isFirstOnLine(text, m_position))
-            break;
-        become(Open::Line, TokenKind::ClientLine, 1);
-        return true;
+        if (m_isPostgres && !m_begun && isFirstOnLine(text, m_position)) {
+            become(Open::Line, TokenKind::ClientLine, 1);
+            return true;
+        }
+        if (!has(text, 2, last))
+            return false;
+        // "\N" is the NULL of MySQL.
+        m_isClientMark = m_isPostgres || (isMySqlType(m_dialect) && at(text, 1) != 'N');
+        break;
     case '@': // runs another file, "!" a program
     case '!':
     case ':':
@@ -381,7 +387,9 @@ template <class Unit> bool SqlScanner<Unit>::beginComment(Text text, bool last)
             if (!has(text, 10, last))
                 return false;
             qsizetype length = at(text, 2) == 'M' ? 4 : 3;
-            if (at(text, length - 1) == '!') {
+            // Binary logs tell the client its encoding so.
+            const bool isForClient = at(text, length) == '\\' && at(text, length + 1) == 'C';
+            if (at(text, length - 1) == '!' && !isForClient) {
                 std::string version;
                 for (; isDigit(at(text, length)) && version.size() < 6; ++length)
                     version += char(at(text, length));

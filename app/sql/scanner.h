@@ -30,6 +30,9 @@ public:
     // comment.
     bool isUnclosedComment() const { return m_isUnclosed; }
 
+    // The token just read is the "\" of a command for the client, whatever follows.
+    bool isClientMark() const { return m_isClientMark; }
+
     // What the token just read does to the piece before it.
     enum class Ending {
         None,
@@ -121,6 +124,7 @@ private:
     TokenKind m_kind = TokenKind::Space;
     bool m_isDelimiter = false;
     bool m_isUnclosed = false;
+    bool m_isClientMark = false;
     bool m_isForClient = false; // a comment that the server would read as code
     Unit m_quote = 0;
     bool m_doubles = true; // a doubled quote stays inside
@@ -128,8 +132,8 @@ private:
     int m_depth = 0;
 
     bool m_begun = false; // code of a piece was read
-    // In an open block, where the client of MySQL takes a DELIMITER line. No routine has one, so the
-    // block was none or lacks its end.
+    // In an open block, where the client of MySQL takes a DELIMITER line. No routine has one, so
+    // the block was none or lacks its end.
     bool m_isBehindSemicolon = false;
     bool m_executable = false; // inside an executable comment
     bool m_data = false; // no SQL follows

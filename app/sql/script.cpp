@@ -45,6 +45,7 @@ private:
     bool m_goesOn = false; // as the next piece will
     qsizetype m_end = -1; // behind a ";" that ends the piece unless ELSE follows
     qsizetype m_next = -1; // the first comment behind that
+    qsizetype m_command = -1; // the first one for the client within the open piece
     bool m_atData = false;
     bool m_atEnd = false;
 };
@@ -87,7 +88,7 @@ template <class Unit> bool PieceCutter<Unit>::readToken(Text text, bool last)
 template <class Unit> void PieceCutter<Unit>::drop(Text text, qsizetype count)
 {
     m_scanner.drop(text, count);
-    for (qsizetype *place : {&m_start, &m_end, &m_next}) {
+    for (qsizetype *place : {&m_start, &m_end, &m_next, &m_command}) {
         if (*place >= 0)
             *place -= count;
     }
@@ -120,6 +121,8 @@ template <class Unit> void PieceCutter<Unit>::take(Text text, const SqlToken &to
     }
     if (m_start < 0)
         m_start = token.start;
+    if (m_command < 0 && m_scanner.isClientMark())
+        m_command = token.start;
     m_hasCode |= !isComment;
     if (m_scanner.ending() == Scanner::Ending::Behind)
         m_end = token.start + token.length;
@@ -159,9 +162,10 @@ template <class Unit> void PieceCutter<Unit>::endPiece(Text text, qsizetype end)
         const PieceKind kind = m_atData ? PieceKind::CopyFromStdin
             : m_hasCode                 ? PieceKind::Statement
                                         : PieceKind::Comment;
-        m_pieces << SqlPiece{kind, m_start, qsizetype(piece.size()), m_goesOn};
+        m_pieces << SqlPiece{kind, m_start, qsizetype(piece.size()), m_goesOn,
+                             m_command < 0 ? -1 : m_command - m_start};
     }
-    m_start = -1;
+    m_start = m_command = -1;
     m_hasCode = false;
 }
 

@@ -18,6 +18,9 @@ struct SqlPiece
     // The client sends it in one text with the piece before it: the server runs nothing of that
     // text behind an error.
     bool goesOn = false;
+    // Where the client of PostgreSQL or MySQL finds a command of its own in the statement, such as
+    // "\gexec", by its place there; -1: nowhere.
+    qsizetype command = -1;
 
     bool operator==(const SqlPiece &) const = default;
 };

@@ -31,6 +31,7 @@ private Q_SLOTS:
     void goesByNoFileThatChanges();
     void refusesWhatItCannotRun_data();
     void refusesWhatItCannotRun();
+    void refusesCommandsOfTheClients();
     void takesNoTextForAStatement();
     void sendsNoScriptAstray_data();
     void sendsNoScriptAstray();
@@ -512,7 +513,7 @@ void TestScriptImport::refusesWhatItCannotRun_data()
            "followed here.";
     QTest::newRow("a command behind a statement")
         << QByteArray("DROP TABLE t;\nSELECT 'DROP TABLE t' \\gexec\n")
-        << "Line 2 holds a command of the server's own command-line client that cannot be "
+        << "Line 2: \\gexec is a command of the server's own command-line client that cannot be "
            "followed here.";
     QTest::newRow("half a dump") << QByteArray("DROP TABLE t;\nCOPY a (b) FROM stdin;\nwhole\nhal")
                                  << "The data of the COPY in line 2 has no end. The file may be "
@@ -533,6 +534,42 @@ void TestScriptImport::refusesWhatItCannotRun()
     QCOMPARE(import(*adapter, "/not/there"), "refused: File not found: /not/there");
     QCOMPARE(import(*adapter, "/tmp"), "refused: /tmp is a folder.");
     QCOMPARE(import(*adapter, "/dev/null"), "refused: /dev/null is no ordinary file.");
+}
+
+void TestScriptImport::refusesCommandsOfTheClients()
+{
+    const TestEngine mariaDb("mariadb");
+    const TestEngine sqlite("sqlite");
+    const auto check = [this](const TestEngine &server, const QByteArray &script, int line,
+                              const QString &command) {
+        const auto adapter = server.connect();
+        QCOMPARE(
+            import(*adapter, write("DROP TABLE t;" + script + "\nDROP TABLE t;")),
+            QString("refused: Line %1: %2 is a command of the server's own command-line client "
+                    "that cannot be followed here.")
+                .arg(line)
+                .arg(command));
+    };
+    check(mariaDb, "\n\\d //\nCREATE PROCEDURE p() BEGIN DELETE FROM t; END//", 2, "\\d");
+    check(mariaDb, "\nInsert INTO t VALUES ('\\\\G'),\n(1)\\G", 3, "\\G");
+    check(mariaDb, "/*!\\u other */", 1, "\\u");
+    check(mariaDb, "-- a\nconnect other", 2, "connect");
+    check(mariaDb, "SOURCE a.sql;", 1, "SOURCE");
+    check(mariaDb, "\nuse other", 2, "use");
+    check(sqlite, "\n.open other.db", 2, ".open");
+    check(sqlite, " -- a\n.headers on", 2, ".headers");
+
+    mariaDb.look("CREATE TABLE t (source VARCHAR(30))");
+    QCOMPARE(import(*mariaDb.connect(),
+                    write("/*!\\C utf8mb4 */;\nUSE " + mariaDb.login().database.toUtf8()
+                          + ";\nINSERT INTO t (\nsource\n) VALUES (\\N), ('\nconnect b\n\\\\u b'); "
+                            "-- \\u b\nSELECT /* \\G */ source FROM t;")),
+             "[sql_file_executed_success]");
+    QCOMPARE(mariaDb.look("SELECT COUNT(*) FROM t").trimmed(), "2");
+    QCOMPARE(import(*sqlite.connect(),
+                    write("CREATE TABLE t (a);\nINSERT INTO t VALUES ('\n.open b\n'),\n(\n.5);")),
+             "[sql_file_executed_success]");
+    QCOMPARE(sqlite.look("SELECT COUNT(*) FROM t").trimmed(), "2");
 }
 
 // In some encodings the second half of a letter looks like a backslash.
