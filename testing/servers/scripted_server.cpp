@@ -56,6 +56,13 @@ void ScriptedServer::State::follow(int connection)
                 unexpected += got;
                 return;
             }
+        } else if (step.kind == Step::Hear) {
+            for (QByteArray heard; !heard.endsWith(step.bytes);) {
+                const QByteArray next = receive(connection, 1);
+                if (next.isEmpty())
+                    return;
+                heard += next;
+            }
         } else if (step.kind == Step::Send) {
             if (!sendAll(connection, step.bytes))
                 return;

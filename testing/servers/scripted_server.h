@@ -12,10 +12,10 @@ class ScriptedServer
 public:
     struct Step
     {
-        // Close hangs up at once; without it the connection ends with the script, after the other
-        // side has hung up.
-        enum Kind { Expect, Send, Wait, Echo, Close } kind;
-        QByteArray bytes = {}; // Expect, Send
+        // Hear reads on until these bytes have come. Close hangs up at once; without it the
+        // connection ends with the script, after the other side has hung up.
+        enum Kind { Expect, Hear, Send, Wait, Echo, Close } kind;
+        QByteArray bytes = {}; // Expect, Hear, Send
         int milliseconds = 0; // Wait
     };
 

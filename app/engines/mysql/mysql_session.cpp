@@ -112,8 +112,10 @@ MySqlSession::Link MySqlSession::dial(const ServerLogin &login, const QString &d
             happened = MYSQL_WAIT_TIMEOUT;
         events = mysql_real_connect_cont(&connected, link.get(), happened);
     }
-    guard.check(connected != nullptr);
-    if (!connected)
+    // To the library a server that hangs up during the initial statement has let us in.
+    const bool isConnected = connected && mysql_get_socket(link.get()) != MARIADB_INVALID_SOCKET;
+    guard.check(isConnected);
+    if (!isConnected)
         throw errorOf(link.get(), EngineError::ConnectFailed);
     return link;
 }

@@ -77,6 +77,7 @@ private Q_SLOTS:
     void checksTheCertificateAsChosen_data();
     void checksTheCertificateAsChosen();
     void givesNoPasswordToAServerWithoutTls();
+    void outlivesAServerThatHangsUpAtLogIn();
     void takesNoSubqueryForATable_data();
     void takesNoSubqueryForATable();
     void answersACallWithItsLastTable();
@@ -438,20 +439,44 @@ void TestMySqlAdapter::checksTheCertificateAsChosen()
     QCOMPARE(connects(u"localhost"_s, false, u"/missing.pem"_s), !checksChain);
 }
 
-// The greeting of a server without TLS, which then asks for the password itself.
+static QByteArray packet(char number, const QByteArray &content)
+{
+    return QByteArray(1, char(content.size())) + QByteArray(2, '\0') + number + content;
+}
+
+// Of a server without TLS: protocol 4.1 and ways of logging in by name.
+static QByteArray greeting()
+{
+    const QByteArray zero(1, '\0');
+    return packet(0,
+                  "\x0a"
+                  "8.0.40"
+                      + zero + QByteArray(4, '\1') + "scramble" + zero
+                      + QByteArray("\x00\x82\xff\x02\x00\x08\x00\x15", 8) + QByteArray(10, '\0')
+                      + "scrambled tw" + zero + "mysql_native_password" + zero);
+}
+
+// The server then asks for the password itself.
 static QByteArray greetingAskingBy(const QByteArray &way)
 {
-    const auto packet = [](char number, const QByteArray &content) {
-        return QByteArray(1, char(content.size())) + QByteArray(2, '\0') + number + content;
-    };
-    const QByteArray zero(1, '\0');
-    // Protocol 4.1 and ways of logging in by name.
-    const QByteArray greeting = "\x0a"
-                                "8.0.40"
-        + zero + QByteArray(4, '\1') + "scramble" + zero
-        + QByteArray("\x00\x82\xff\x02\x00\x08\x00\x15", 8) + QByteArray(10, '\0') + "scrambled tw"
-        + zero + "mysql_native_password" + zero;
-    return packet(0, greeting) + packet(2, '\xfe' + way + zero + zero);
+    return greeting() + packet(2, '\xfe' + way + QByteArray(2, '\0'));
+}
+
+// The library has a link then, and no connection in it.
+void TestMySqlAdapter::outlivesAServerThatHangsUpAtLogIn()
+{
+    const QByteArray done("\0\0\0\x02\0\0\0", 7);
+    const QByteArray moreFollows("\0\0\0\x0a\0\0\0", 7);
+    using Step = ScriptedServer::Step;
+    const ScriptedServer server({{Step::Send, greeting()},
+                                 {Step::Hear, "mysql_native_password"},
+                                 {Step::Send, packet(2, done)},
+                                 {Step::Hear, "SET "},
+                                 {Step::Send, packet(1, moreFollows)}});
+    ServerLogin login = settingsFor(m_database);
+    login.port = server.port();
+    login.database.clear();
+    QVERIFY_THROWS_EXCEPTION(EngineError, awaited(createDatabaseAdapter(u"mysql")->connect(login)));
 }
 
 void TestMySqlAdapter::givesNoPasswordToAServerWithoutTls()
