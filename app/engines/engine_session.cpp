@@ -13,6 +13,9 @@ using namespace Qt::StringLiterals;
 // How long a server may take to confirm that a statement has ended before its link is cut.
 static constexpr std::chrono::seconds stopPatience{5};
 
+// And how long the call may then still take to return.
+static constexpr std::chrono::seconds severPatience{5};
+
 // A request that reached the server before the statement did is lost; then it is sent again.
 static constexpr std::chrono::milliseconds stopPause{200};
 
@@ -282,6 +285,16 @@ EngineSession::ConnectWait EngineSession::waitWhileConnecting(int socket, short 
     return ready == 0 ? ConnectWait::TimedOut : ConnectWait::Ready;
 }
 
+std::optional<EngineError> EngineSession::lossOf() const
+{
+    {
+        const std::lock_guard lock(m_mutex);
+        if (m_phase != Phase::Running || !m_severed || !m_patience.hasExpired())
+            return std::nullopt;
+    }
+    return explain(EngineError(EngineError::LinkLost), true);
+}
+
 EngineError EngineSession::explain(const EngineError &error, bool severed) const
 {
     const std::lock_guard lock(m_mutex);
@@ -317,7 +330,9 @@ bool EngineSession::interrupt(const std::shared_ptr<EngineSession> &session,
     session->m_stopping = own;
     LooseThreads::start([session, own] {
         std::unique_lock lock(session->m_mutex);
-        const auto isOver = [&] { return session->m_isLeaving || session->m_stopping != own; };
+        const auto isOver = [&] {
+            return session->m_isLeaving || session->m_severed || session->m_stopping != own;
+        };
         while (!isOver()) {
             lock.unlock();
             session->stop();
@@ -337,6 +352,7 @@ bool EngineSession::interrupt(const std::shared_ptr<EngineSession> &session,
         if (ended)
             return;
         session->m_severed = true;
+        session->m_patience.setRemainingTime(severPatience);
         session->sever();
         session->m_changed.notify_all();
     });

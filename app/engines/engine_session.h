@@ -239,6 +239,9 @@ private:
     // Ends the step with the given error: what runs is stopped, what would follow does not start.
     // True while connecting: nobody should wait for that, since it may be looking up a name.
     static bool interrupt(const std::shared_ptr<EngineSession> &session, const EngineError &reason);
+    // How the step ends without its session: a library can be caught in a damaged answer for ever,
+    // with the link cut. None while there is hope.
+    std::optional<EngineError> lossOf() const;
     void enter(Phase phase);
     bool leave(); // true when the link had to be cut
     EngineError explain(const EngineError &error, bool severed) const;
@@ -250,6 +253,7 @@ private:
     quint64 m_stopping = 0; // the phase that a request to stop is on its way for
     bool m_isLeaving = false; // the phase is over but for requests that are still on their way
     bool m_severed = false;
+    QDeadlineTimer m_patience; // behind that
     int m_connecting = -1; // the socket of the connect that is under way
     std::optional<EngineError> m_interruption;
     SessionState m_state;

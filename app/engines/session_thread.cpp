@@ -117,7 +117,7 @@ public:
         , m_kept(std::move(kept))
     { }
 
-    // The next two are called on the UI thread.
+    // The next three are called on the UI thread.
 
     void beginStep()
     {
@@ -134,6 +134,12 @@ public:
             return EngineSession::interrupt(m_session, reason);
         m_interruption = reason;
         return true;
+    }
+
+    std::optional<EngineError> lossOfSession()
+    {
+        const std::lock_guard lock(m_mutex);
+        return m_session ? m_session->lossOf() : std::nullopt;
     }
 
     void perform(const std::shared_ptr<SessionStep> &step)
@@ -297,6 +303,8 @@ SessionThread::SessionThread(SessionFactory factory, QObject *parent)
                   EngineError(EngineError::TimedOut,
                               u"Query timed out after %1 seconds."_s.arg(seconds)));
     });
+    m_interrupted.setInterval(std::chrono::seconds(1));
+    connect(&m_interrupted, &QTimer::timeout, this, &SessionThread::leaveLostSession);
 }
 
 SessionThread::~SessionThread()
@@ -403,6 +411,7 @@ void SessionThread::stepEnded(const std::shared_ptr<SessionStep> &step,
 void SessionThread::endRunning(const std::exception_ptr &error)
 {
     m_timeout.stop();
+    m_interrupted.stop();
     const auto step = std::exchange(m_running, {});
     finish(step, error);
     if (step->connects && error) {
@@ -429,6 +438,16 @@ void SessionThread::interrupt(const std::shared_ptr<SessionStep> &step, const En
         // A connect can hang for long, and nobody needs its end: its thread is left alone with it.
         letWorkerGo();
         endRunning(std::make_exception_ptr(reason));
+        return;
+    }
+    m_interrupted.start();
+}
+
+void SessionThread::leaveLostSession()
+{
+    if (const std::optional<EngineError> loss = m_worker->lossOfSession()) {
+        letWorkerGo();
+        endRunning(std::make_exception_ptr(*loss));
     }
 }
 
@@ -467,6 +486,7 @@ void SessionThread::shutDown()
 {
     m_login.reset();
     m_timeout.stop();
+    m_interrupted.stop();
     failWaiting();
     m_kept = std::make_shared<KeptSessions>();
     if (!m_worker)

@@ -99,6 +99,7 @@ private:
                    const SessionState &state);
     void endRunning(const std::exception_ptr &error);
     void interrupt(const std::shared_ptr<SessionStep> &step, const EngineError &reason);
+    void leaveLostSession();
     void setState(const SessionState &state);
     void shutDown();
     void failWaiting();
@@ -112,4 +113,5 @@ private:
     std::deque<std::shared_ptr<SessionStep>> m_waiting;
     std::shared_ptr<SessionStep> m_running;
     QTimer m_timeout;
+    QTimer m_interrupted; // looks whether the session still comes back
 };

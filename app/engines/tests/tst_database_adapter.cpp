@@ -126,6 +126,7 @@ private Q_SLOTS:
     void survivesBadInput_data() { engines({postgres, mariadb, sqlite, sqlServer, oracle}); }
     void survivesBadInput();
     void namesTheClientLibraryThatIsMissing();
+    void givesUpASessionThatNeverComesBack();
     void answersACancelledConnectAtOnce_data() { engines({postgres, mariadb, sqlServer, oracle}); }
     void answersACancelledConnectAtOnce();
     void goesOnInACreatedDatabase_data() { engines({postgres, mariadb, sqlServer}); }
@@ -724,6 +725,54 @@ void TestDatabaseAdapter::namesTheClientLibraryThatIsMissing()
                                           "korvel-missing.so"),
                  qPrintable(error.message));
     }
+}
+
+// Of a library that a damaged answer has caught in a loop.
+class CaughtSession : public EngineSession
+{
+public:
+    explicit CaughtSession(QSemaphore &end)
+        : m_end(end)
+    { }
+    void useDatabase(const QString &) override { }
+    bool isOpen() const override { return m_isOpen; }
+    bool isLinkAlive() override { return true; }
+
+protected:
+    void open(const ServerLogin &, const QString &) override { m_isOpen = true; }
+    void runStatement(const Statement &statement, ResultSink &) override
+    {
+        if (statement.text == u"damaged")
+            m_end.acquire();
+    }
+    SessionState readState() const override { return {}; }
+    void closeLink() override { m_isOpen = false; }
+    void stop() override { }
+    void sever() override { }
+
+private:
+    QSemaphore &m_end;
+    bool m_isOpen = false;
+};
+
+void TestDatabaseAdapter::givesUpASessionThatNeverComesBack()
+{
+    static QSemaphore end;
+    const auto release = qScopeGuard([] { end.release(); });
+    SessionThread session([] { return std::make_shared<CaughtSession>(end); });
+    awaited(session.connectTo({}, {}));
+    const auto run = [](const QString &text) {
+        return [text](EngineSession &session) { return session.execute(text); };
+    };
+    try {
+        awaited(session.run(run(u"damaged"_s), {.timeout = std::chrono::seconds(1)}));
+        QFAIL("carried out");
+    } catch (const EngineError &error) {
+        QCOMPARE(error.kind, EngineError::TimedOut);
+        QVERIFY(error.mayHaveRun);
+        QVERIFY2(error.detail.endsWith("may have been carried out."_L1), qPrintable(error.detail));
+    }
+    QCOMPARE(awaited(session.run(run(u"SELECT 1"_s), {})), 0);
 }
 
 void TestDatabaseAdapter::answersACancelledConnectAtOnce()
