@@ -446,6 +446,7 @@ void SessionThread::interrupt(const std::shared_ptr<SessionStep> &step, const En
 void SessionThread::leaveLostSession()
 {
     if (const std::optional<EngineError> loss = m_worker->lossOfSession()) {
+        m_worker->thread()->setPriority(QThread::IdlePriority); // it may run in circles
         letWorkerGo();
         endRunning(std::make_exception_ptr(*loss));
     }
