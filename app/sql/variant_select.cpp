@@ -8,7 +8,7 @@ using namespace Qt::StringLiterals;
 // point too.
 QString variantAsText(const QString &name)
 {
-    return u"CONVERT(nvarchar(4000), %1, "
+    return u"CONVERT(nvarchar(max), %1, "
            "CASE CAST(SQL_VARIANT_PROPERTY(%1, 'BaseType') AS nvarchar(128)) "
            "WHEN 'binary' THEN 1 WHEN 'varbinary' THEN 1 "
            "WHEN 'float' THEN 2 WHEN 'real' THEN 2 "

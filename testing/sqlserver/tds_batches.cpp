@@ -374,8 +374,10 @@ void TdsBatches::useDatabase(const QString &name)
     });
     const auto converted = [](const QString &type, const QVariant &value) {
         bool isNumber = true;
-        if (type.contains("char"_L1, Qt::CaseInsensitive) && !value.isNull())
-            return QVariant(value.toString());
+        if (type.contains("char"_L1, Qt::CaseInsensitive) && !value.isNull()) {
+            const int length = type.section(u'(', 1).section(u')', 0, 0).toInt();
+            return QVariant(length > 0 ? value.toString().left(length) : value.toString());
+        }
         if (!type.contains("int"_L1, Qt::CaseInsensitive))
             return value;
         const qlonglong number = value.toLongLong(&isNumber);

@@ -235,7 +235,7 @@ public:
             = firstColumn(
                   *querySqlServerCatalogue(
                       session,
-                      u"SELECT CAST(e.value AS nvarchar(4000)) FROM sys.extended_properties e "
+                      u"SELECT CAST(e.value AS nvarchar(max)) FROM sys.extended_properties e "
                       "JOIN sys.objects o ON o.object_id = e.major_id "
                       "JOIN sys.schemas s ON s.schema_id = o.schema_id "
                       "WHERE e.class = 1 AND e.minor_id = 0 AND e.name = 'MS_Description' "

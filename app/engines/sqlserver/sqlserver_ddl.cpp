@@ -711,7 +711,7 @@ private:
     // Comments are properties by the name of MS_Description.
     void readProperties()
     {
-        const auto rows = query(u"SELECT e.major_id, e.name, CAST(e.value AS nvarchar(4000)), "
+        const auto rows = query(u"SELECT e.major_id, e.name, CAST(e.value AS nvarchar(max)), "
                                 "c.name FROM sys.extended_properties e "
                                 "JOIN sys.objects o ON o.object_id = e.major_id "
                                 "JOIN sys.schemas s ON s.schema_id = o.schema_id "

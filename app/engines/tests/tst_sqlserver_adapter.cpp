@@ -452,6 +452,9 @@ void TestSqlServerAdapter::readsVariantsByTheirTypes()
         const ResultColumn column = outcomes.last().table->columns().last();
         QCOMPARE(column.name + u' ' + column.typeName, u"v sql_variant"_s);
     }
+    const QString longest(8000, u'x');
+    awaited(adapter->execute(u"INSERT INTO t VALUES (3, '%1')"_s.arg(longest)));
+    QCOMPARE(rowsOf(awaited(adapter->run(u"SELECT v FROM t WHERE id = 3"_s))), longest);
 }
 
 void TestSqlServerAdapter::sendsAFailingStatementOnce()
