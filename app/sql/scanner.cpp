@@ -57,7 +57,7 @@ template <class Unit> auto SqlScanner<Unit>::next(Text text, bool last, SqlToken
 {
     const qsizetype size = text.size();
     while (m_open == Open::Nothing) {
-        if (m_skips && m_begun && !m_rules.readsWords()) {
+        if (m_skips && m_begun && !m_isBehindSemicolon && !m_rules.readsWords()) {
             qsizetype position = m_position; // a local one lives in a register
             while (position < size && !(isAscii(text[position]) && m_matters[text[position]]))
                 ++position;
@@ -360,7 +360,10 @@ template <class Unit> bool SqlScanner<Unit>::beginComment(Text text, bool last)
 {
     const bool isMySql = isMySqlType(m_dialect);
     const Unit unit = text[m_position];
-    if (unit == '#' && isMySql) {
+    // Between two statements the client of SQLite passes over such lines.
+    m_isForClient
+        = unit == '#' && isSqliteType(m_dialect) && !m_begun && isFirstOnLine(text, m_position);
+    if (m_isForClient || (unit == '#' && isMySql)) {
         become(Open::LineComment, TokenKind::Comment, 1);
         return true;
     }
