@@ -403,8 +403,7 @@ void TerminalEmulator::runPlainSequence(uint8_t final)
             scrollDown(m_top, m_bottom, count);
         return;
     case 'X':
-        m_cursor.waits = false;
-        return erase(cursorRow(), m_cursor.column, std::min(m_cursor.column + count, m_columns));
+        return erase(cursorRow(), nextColumn(), std::min(m_cursor.column + count, m_columns));
     case 'Z':
         return tabulate(-count);
     case 'b':
@@ -685,6 +684,8 @@ void TerminalEmulator::extend(TerminalRow &row, int size) const
 
 void TerminalEmulator::erase(TerminalRow &row, int from, int to) const
 {
+    if (from >= to)
+        return;
     splitAt(row, from);
     splitAt(row, to);
     const bool isColored = m_cursor.style.ground.kind != TerminalColor::Ordinary;
@@ -709,10 +710,9 @@ void TerminalEmulator::eraseRows(int from, int to)
 
 void TerminalEmulator::eraseInScreen(int part)
 {
-    m_cursor.waits = false;
     switch (part) {
     case 0:
-        erase(cursorRow(), m_cursor.column, m_columns);
+        erase(cursorRow(), nextColumn(), m_columns);
         return eraseRows(m_cursor.row + 1, m_rows);
     case 1:
         eraseRows(0, m_cursor.row);
@@ -726,9 +726,8 @@ void TerminalEmulator::eraseInScreen(int part)
 
 void TerminalEmulator::eraseInLine(int part)
 {
-    m_cursor.waits = false;
     if (part == 0)
-        erase(cursorRow(), m_cursor.column, m_columns);
+        erase(cursorRow(), nextColumn(), m_columns);
     else if (part == 1)
         erase(cursorRow(), 0, m_cursor.column + 1);
     else if (part == 2)
@@ -737,7 +736,8 @@ void TerminalEmulator::eraseInLine(int part)
 
 void TerminalEmulator::insertCells(int count)
 {
-    m_cursor.waits = false;
+    if (m_cursor.waits)
+        return;
     TerminalRow &row = cursorRow();
     const int column = m_cursor.column;
     count = std::min(count, m_columns - column);
@@ -752,7 +752,8 @@ void TerminalEmulator::insertCells(int count)
 
 void TerminalEmulator::deleteCells(int count)
 {
-    m_cursor.waits = false;
+    if (m_cursor.waits)
+        return;
     TerminalRow &row = cursorRow();
     const int column = m_cursor.column;
     count = std::min(count, m_columns - column);
@@ -868,6 +869,8 @@ void TerminalEmulator::goTo(int column, int row)
 
 void TerminalEmulator::tabulate(int count)
 {
+    if (m_cursor.waits && count > 0)
+        return;
     const int step = count < 0 ? -1 : 1;
     int column = m_cursor.column;
     for (; count != 0; count -= step) {
@@ -997,9 +1000,11 @@ void TerminalEmulator::resize(int columns, int rows)
     }
     setRegion(0, m_rows - 1);
     for (Cursor *cursor : {&m_cursor, &m_saved[0], &m_saved[1]}) {
-        cursor->column = std::min(cursor->column, m_columns - 1);
+        // Whoever waited behind the text stays behind it.
+        const int next = cursor->column + int(cursor->waits);
+        cursor->waits = cursor->waits && next == m_columns;
+        cursor->column = std::min(next, m_columns - 1);
         cursor->row = std::clamp(cursor->row, 0, m_rows - 1);
-        cursor->waits = false;
     }
 }
 

@@ -158,6 +158,8 @@ private:
     void wrap();
 
     TerminalRow &cursorRow() { return m_screen[size_t(m_cursor.row)]; }
+    // Behind the last one while the cursor waits there: nothing on its right is left to change.
+    int nextColumn() const { return m_cursor.column + int(m_cursor.waits); }
     TerminalCell blank() const;
     void splitAt(TerminalRow &row, int column) const;
     void extend(TerminalRow &row, int size) const;

@@ -122,6 +122,9 @@ private Q_SLOTS:
             "12345678"
             "9",
             {"12345678", "9"});
+        row("a tab behind a full row", "12345678\tx", {"12345678", "x"});
+        row("nothing to erase or shift behind a full row",
+            "12345678\033[m\033[K\033[J\033[X\033[P\033[@x", {"12345678", "x"});
         row("no wrapping", "\033[?7l123456789", {"12345679"});
         row("half a wide character", "\xe6\xbc\xa2\xe5\xad\x97\033[2Gx", {" x\xe5\xad\x97"});
         row("wide in the last column", "1234567\xe6\xbc\xa2", {"1234567", "\xe6\xbc\xa2"});
@@ -264,6 +267,17 @@ private Q_SLOTS:
         terminal.resize(20, 5);
         terminal.feed("\033[?1049l");
         QCOMPARE(screen(terminal), rows);
+    }
+
+    void staysBehindAFullRow()
+    {
+        for (const int columns : {10, 12}) {
+            TerminalEmulator terminal(10, 5);
+            terminal.feed("0123456789");
+            terminal.resize(columns, 6);
+            terminal.feed("next");
+            QCOMPARE(wholeText(terminal), "0123456789next");
+        }
     }
 
     void startsAnewBelowAllText()
