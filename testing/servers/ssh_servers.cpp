@@ -22,7 +22,7 @@ SshServers &SshServers::instance()
 }
 
 SshServers::SshServers()
-    : m_script(u"ssh-servers"_s, ServerScript::Root, {ServerScript::packages()}, 4)
+    : m_script(u"ssh-servers"_s, ServerScript::Root, {ServerScript::packages()}, 5)
 { }
 
 QString SshServers::addKey(const QStringList &keygenArguments, const QByteArray &options)

@@ -2,14 +2,15 @@
 
 #include "testing/servers/server_script.h"
 
-// Two SSH servers, a SOCKS5 and an HTTP proxy on free ports of 127.0.0.1. They end with the test
+// Three SSH servers, a SOCKS5 and an HTTP proxy on free ports of 127.0.0.1. They end with the test
 // program, also when that crashes.
 class SshServers
 {
 public:
     // Password takes passwords and keys, has two host keys and renews its session keys after 10 MB;
-    // Interactive takes keys and questions on the keyboard.
-    enum Server { Password, Interactive };
+    // Interactive takes keys and questions on the keyboard. Strict takes all, and hangs up on who
+    // was wrong once; it asks root its questions on the keyboard.
+    enum Server { Password, Interactive, Strict = 4 };
 
     // Started at the first call.
     static SshServers &instance();
@@ -18,11 +19,11 @@ public:
     quint16 socksPort() const { return m_script.port(2); }
     quint16 httpPort() const { return m_script.port(3); }
 
-    // For all four, which want a log-in.
+    // For all of them, which want a log-in.
     static QString user() { return QStringLiteral("tester"); }
     static QString password() { return ServerScript::password(); }
 
-    // The path of a new private key that both SSH servers accept. Arguments are those of
+    // The path of a new private key that all SSH servers accept. Arguments are those of
     // ssh-keygen; options are those of authorized_keys.
     QString addKey(const QStringList &keygenArguments, const QByteArray &options = {});
 

@@ -1,8 +1,10 @@
 #include "ssh/route/ssh_hop.h"
 
 #include "platform/typed_path.h"
+#include "ssh/route/hop_loop.h"
 
 #include <QFileInfo>
+#include <QRegularExpression>
 
 #include <sys/socket.h>
 
@@ -101,11 +103,13 @@ void SshHop::failWithSessionError(RouteError::Kind kind) const
         const auto seconds = std::chrono::duration_cast<std::chrono::seconds>(m_limit).count();
         fail(u"No answer within %1 seconds"_s.arg(seconds));
     }
-    const QString text = QString::fromUtf8(ssh_get_error(m_session));
+    QString text = QString::fromUtf8(ssh_get_error(m_session));
     if (!ssh_get_serverbanner(m_session))
         fail(u"No SSH server answered there. "_s + text);
+    static const QRegularExpression farewell(u"^Received SSH_MSG_DISCONNECT: \\d+: ?"_s);
+    text.remove(farewell);
     if (!ssh_is_connected(m_session) && !text.contains("denied"_L1))
-        fail(u"The server closed the connection. "_s + text);
+        fail(u"The server closed the connection. "_s + text, kind);
     fail(text, kind);
 }
 
@@ -174,15 +178,33 @@ HostKey SshHop::hostKey() const
             "SHA256:"_L1 + QString::fromLatin1(sha256)};
 }
 
+// What the server says to a log-in. The library would go on waiting behind its farewell.
+template <typename Ask> int SshHop::answerTo(const Ask &ask) const
+{
+    int result = SSH_AUTH_AGAIN;
+    {
+        EventLoop loop(m_session); // which lets nothing block
+        result = ask();
+        while (result == SSH_AUTH_AGAIN && !loop.sessionEnded()
+               && std::chrono::steady_clock::now() < m_stepEnd) {
+            loop.wait(100ms);
+            result = ask();
+        }
+    }
+    ssh_set_blocking(m_session, 1);
+    return result;
+}
+
 void SshHop::checkLogin(int result, const char *method) const
 {
     if (result == SSH_AUTH_PARTIAL) {
         fail("The server wants a second log-in method besides the "_L1 + QLatin1String(method),
              RouteError::LoginRefused);
     }
+    // Strict servers hang up on a wrong password, and count those who come again.
+    const bool isRefused = result == SSH_AUTH_DENIED || !ssh_is_connected(m_session);
     if (result != SSH_AUTH_SUCCESS)
-        failWithSessionError(result == SSH_AUTH_DENIED ? RouteError::LoginRefused
-                                                       : RouteError::Failed);
+        failWithSessionError(isRefused ? RouteError::LoginRefused : RouteError::Failed);
 }
 
 void SshHop::logIn(ssh_key key)
@@ -190,25 +212,27 @@ void SshHop::logIn(ssh_key key)
     beginStep();
     if (!key)
         return logInWithPassword();
-    checkLogin(ssh_userauth_publickey(m_session, nullptr, key), "key");
+    checkLogin(answerTo([&] { return ssh_userauth_publickey(m_session, nullptr, key); }), "key");
 }
 
 // Exactly one try: a server may lock out who sends a wrong password again and again.
 void SshHop::logInWithPassword()
 {
-    const int offered = ssh_userauth_none(m_session, nullptr);
+    const int offered = answerTo([&] { return ssh_userauth_none(m_session, nullptr); });
     if (offered == SSH_AUTH_SUCCESS)
         return;
     if (offered == SSH_AUTH_ERROR || offered == SSH_AUTH_AGAIN)
         failWithSessionError();
 
     const int methods = ssh_userauth_list(m_session, nullptr);
+    const QByteArray password = m_hop.login.password.toUtf8();
     int result = offered;
-    if (methods & SSH_AUTH_METHOD_PASSWORD)
-        result
-            = ssh_userauth_password(m_session, nullptr, m_hop.login.password.toUtf8().constData());
-    else if (methods & SSH_AUTH_METHOD_INTERACTIVE)
+    if (methods & SSH_AUTH_METHOD_PASSWORD) {
+        result = answerTo(
+            [&] { return ssh_userauth_password(m_session, nullptr, password.constData()); });
+    } else if (methods & SSH_AUTH_METHOD_INTERACTIVE) {
         result = answerQuestions();
+    }
     checkLogin(result, "password");
 }
 
@@ -216,7 +240,8 @@ int SshHop::answerQuestions()
 {
     bool answered = false;
     for (;;) {
-        const int result = ssh_userauth_kbdint(m_session, nullptr, nullptr);
+        const int result
+            = answerTo([&] { return ssh_userauth_kbdint(m_session, nullptr, nullptr); });
         if (result != SSH_AUTH_INFO || std::chrono::steady_clock::now() >= m_stepEnd)
             return result;
         const int prompts = ssh_userauth_kbdint_getnprompts(m_session);

@@ -35,6 +35,7 @@ private:
     void beginStep();
     [[noreturn]] void fail(const QString &text, RouteError::Kind kind = RouteError::Failed) const;
     [[noreturn]] void failWithSessionError(RouteError::Kind kind = RouteError::Failed) const;
+    template <typename Ask> int answerTo(const Ask &ask) const;
     void checkLogin(int result, const char *method) const;
     void logInWithPassword();
     int answerQuestions();

@@ -320,6 +320,17 @@ private Q_SLOTS:
             = {passwordHop(SshServers::Interactive, "wrong"), passwordHop(SshServers::Password)};
         QTest::newRow("wrong answer at the jump host")
             << route << "Jump host 127.0.0.1:%1: Access denied for 'keyboard interactive'. ";
+        const QString hungUp
+            = "SSH server 127.0.0.1:%1: The server closed the connection. Too many "
+              "authentication failures";
+        route = passwordRoute();
+        route.hops[0] = passwordHop(SshServers::Strict, "wrong");
+        QTest::newRow("wrong password at a strict server") << route << hungUp;
+        route.hops[0].user = "root";
+        QTest::newRow("wrong answer at a strict server") << route << hungUp;
+        route.hops[0] = keyHop(SshServers::Strict, m_keys["ecdsa"]);
+        route.hops[0].user = "stranger";
+        QTest::newRow("wrong key at a strict server") << route << hungUp;
         route = passwordRoute();
         route.hops[0] = keyHop(SshServers::Password, m_keys["rsa"], "wrong");
         QTest::newRow("wrong passphrase")
@@ -357,7 +368,7 @@ private Q_SLOTS:
         const int before = openThings();
         const auto tunnel = fixture.service.openSshTunnel("f", route, "127.0.0.1", 1);
         const auto failure = QCoro::waitFor(tunnel->opened());
-        const bool isLogin = error.contains("Access denied");
+        const bool isLogin = error.contains("Access denied") || error.contains("Too many");
         QVERIFY(failure);
         QCOMPARE(failure->kind, isLogin ? RouteError::LoginRefused : RouteError::Failed);
         error.replace("%1", QString::number(route.hops[0].port));
