@@ -12,6 +12,7 @@ enum PacketType : quint8 {
     ReadFile = 5,
     WriteFile = 6,
     OwnStatus = 7,
+    HandleStatus = 8,
     SetHandleStatus = 10,
     OpenFolder = 11,
     ReadFolder = 12,
@@ -350,9 +351,15 @@ void SftpClient::expectStatus(quint32 id)
         throwStatus(reply.type, reply.body);
 }
 
-QByteArray SftpClient::open(Request &request)
+std::optional<SftpAttributes> SftpClient::receiveState(quint32 id)
 {
-    const Reply reply = receive(send(request));
+    const Reply reply = receive(id);
+    return reply.type == Attributes ? std::optional(Values(reply.body).attributes()) : std::nullopt;
+}
+
+QByteArray SftpClient::receiveHandle(quint32 id)
+{
+    const Reply reply = receive(id);
     if (reply.type != Handle)
         throwStatus(reply.type, reply.body);
     return Values(reply.body).text().toByteArray();
@@ -369,7 +376,7 @@ QList<SftpEntry> SftpClient::list(const QByteArray &folder, qsizetype most)
 {
     Request open(OpenFolder);
     open.add(folder);
-    const QByteArray handle = this->open(open);
+    const QByteArray handle = receiveHandle(send(open));
     QList<SftpEntry> entries;
     std::deque<quint32> asked;
     const auto endListing = [&] {
@@ -444,11 +451,9 @@ QList<std::optional<SftpAttributes>> SftpClient::attributes(const QList<QByteArr
             request.add(paths[next++]);
             asked.push_back(send(request));
         }
-        const Reply reply = receive(asked.front());
-        asked.pop_front();
         // A link into a folder that is closed to the user is no reason to fail all others.
-        all.append(reply.type == Attributes ? std::optional(Values(reply.body).attributes())
-                                            : std::nullopt);
+        all.append(receiveState(asked.front()));
+        asked.pop_front();
     }
     return all;
 }
@@ -502,7 +507,7 @@ void SftpClient::write(const QByteArray &path, const std::optional<SftpAttribute
     static constexpr quint32 writeCreateTruncate = 0x02 | 0x08 | 0x10;
     Request open(Open);
     open.add(path).add(writeCreateTruncate).addMode(kept.mode);
-    const QByteArray handle = this->open(open);
+    const QByteArray handle = receiveHandle(send(open));
 
     struct Piece
     {
@@ -572,12 +577,19 @@ void SftpClient::write(const QByteArray &path, const std::optional<SftpAttribute
     expectStatus(send(request));
 }
 
-void SftpClient::read(const QByteArray &path, const std::function<void(const char *, qint64)> &take)
+SftpClient::States SftpClient::read(const QByteArray &path,
+                                    const std::function<void(const char *, qint64)> &take)
 {
     static constexpr quint32 readOnly = 0x01;
+    Request stat(Stat);
+    stat.add(path);
+    const quint32 before = send(stat);
     Request open(Open);
     open.add(path).add(readOnly).addMode({});
-    const QByteArray handle = this->open(open);
+    const quint32 opened = send(open);
+    States states;
+    states.before = receiveState(before);
+    const QByteArray handle = receiveHandle(opened);
 
     struct Piece
     {
@@ -591,9 +603,17 @@ void SftpClient::read(const QByteArray &path, const std::function<void(const cha
         request.add(handle).add(offset).add(size);
         return {send(request), offset, size};
     };
+    const auto askState = [&] {
+        Request request(HandleStatus);
+        request.add(handle);
+        return send(request);
+    };
+    std::optional<quint32> after;
     const auto endReading = [&] {
         for (const Piece &piece : inFlight)
             forget(piece.id);
+        if (after)
+            forget(*after);
         closeHandle(handle);
     };
     try {
@@ -619,11 +639,18 @@ void SftpClient::read(const QByteArray &path, const std::function<void(const cha
                 break;
             const auto size = quint32(bytes.size());
             take(bytes.data(), bytes.size());
-            // The rest of a short answer comes before everything that was asked for already.
-            if (size < piece.size)
+            if (after)
+                forget(*std::exchange(after, std::nullopt));
+            // The rest of a short answer comes before everything that was asked for already. Mostly
+            // there is none, and the state that is asked for along with it costs no wait.
+            if (size < piece.size) {
                 inFlight.push_front(ask(piece.offset + size, piece.size - size));
+                after = askState();
+            }
             ahead = std::min(ahead * 2, mostPieces);
         }
+        const quint32 last = after ? *std::exchange(after, std::nullopt) : askState();
+        states.after = receiveState(last);
     } catch (const SftpError &error) {
         if (error.code != SftpError::ConnectionLost)
             endReading();
@@ -633,4 +660,5 @@ void SftpClient::read(const QByteArray &path, const std::function<void(const cha
         throw;
     }
     endReading();
+    return states;
 }

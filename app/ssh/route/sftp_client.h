@@ -102,8 +102,14 @@ public:
     using Written = std::function<void(qint64 bytes)>;
     void write(const QByteArray &path, const std::optional<SftpAttributes> &before,
                const Read &read, const Written &written);
-    // Reads a whole file and hands it on piece by piece.
-    void read(const QByteArray &path, const std::function<void(const char *, qint64)> &take);
+    // Reads a whole file and hands it on piece by piece. Answers what the file was before and
+    // behind that, where the server tells it: others may write into it meanwhile.
+    struct States
+    {
+        std::optional<SftpAttributes> before;
+        std::optional<SftpAttributes> after;
+    };
+    States read(const QByteArray &path, const std::function<void(const char *, qint64)> &take);
 
 private:
     class Request;
@@ -116,7 +122,8 @@ private:
     quint32 send(Request &request);
     Reply receive(quint32 id);
     void expectStatus(quint32 id);
-    QByteArray open(Request &request);
+    std::optional<SftpAttributes> receiveState(quint32 id);
+    QByteArray receiveHandle(quint32 id);
     void closeHandle(const QByteArray &handle);
     void forget(quint32 id);
 

@@ -320,16 +320,21 @@ QList<FtpItem> FtpStorageAdapter::itemsOf(const QString &folder)
     Q_UNREACHABLE();
 }
 
-bool FtpStorageAdapter::isFile(const QString &path, qint64 *size)
+static FileState stateIn(const CurlRequest &request)
+{
+    curl_off_t time = -1;
+    curl_easy_getinfo(request.handle(), CURLINFO_FILETIME_T, &time);
+    return {request.announcedSize(), time};
+}
+
+// None where there is no file.
+std::optional<FileState> FtpStorageAdapter::stateOf(const QString &path)
 {
     CurlRequest request(*m_connection);
     prepare(request, path);
     request.set(CURLOPT_NOBODY, 1L);
-    if (!run(request).isOk())
-        return false;
-    if (size)
-        *size = std::max<qint64>(request.announcedSize(), 0);
-    return true;
+    request.set(CURLOPT_FILETIME, 1L);
+    return run(request).isOk() ? std::optional(stateIn(request)) : std::nullopt;
 }
 
 FtpStorageAdapter::Ending FtpStorageAdapter::enter(const QString &folder)
@@ -351,7 +356,8 @@ void FtpStorageAdapter::learnKind(const QString &path, RemoteEntry &entry)
     }
     if (entered.code != CURLE_REMOTE_ACCESS_DENIED)
         fail("FTP: Failed to resolve item type/size for "_L1 + entry.name, entered);
-    isFile(path, &entry.size);
+    if (const auto file = stateOf(path))
+        entry.size = std::max<qint64>(file->size, 0);
 }
 
 QList<RemoteEntry> FtpStorageAdapter::listFolder(const QString &path)
@@ -457,7 +463,7 @@ FtpStorageAdapter::Ending FtpStorageAdapter::putInPlace(const QString &part, con
 {
     const Ending first = rename(part, path);
     // A folder of that name is nothing that a file may replace.
-    if (first.isOk() || isLost(first) || !isFile(path))
+    if (first.isOk() || isLost(first) || !stateOf(path))
         return first;
     const Ending moved = rename(path, aside);
     if (!moved.isOk())
@@ -572,13 +578,15 @@ void FtpStorageAdapter::upload(const QString &path, QIODevice &from, const QStri
     m_dropBoxes.insert(place.folder());
 }
 
-void FtpStorageAdapter::download(const QString &path, QIODevice &to, TransferProgress &progress)
+SourceChange FtpStorageAdapter::download(const QString &path, QIODevice &to,
+                                         TransferProgress &progress)
 {
     if (!m_connection)
         throw StorageError(u"FTP: Not connected"_s);
     refuseLineBreaks(path);
     CurlRequest request(*m_connection);
     prepare(request, path);
+    request.set(CURLOPT_FILETIME, 1L);
     request.onBody([&](const char *bytes, qint64 size) {
         progress.most = std::max(progress.most, request.announcedSize());
         takePiece(to, bytes, size, progress);
@@ -587,8 +595,13 @@ void FtpStorageAdapter::download(const QString &path, QIODevice &to, TransferPro
     // Of a file that grows meanwhile, as a log does, comes as much as was announced. The server
     // then complains that nobody takes the rest.
     const bool isWhole = progress.bytes > 0 && progress.bytes == request.announcedSize();
-    if (!ending.isOk() && !isWhole)
+    // Nor does it send all that it has announced when somebody begins to save the file anew.
+    if (!ending.isOk() && !isWhole && ending.code != CURLE_PARTIAL_FILE)
         fail("FTP: Failed to download "_L1 + path, ending);
+    const SourceChange change = changeOf(stateIn(request), stateOf(path).value_or(FileState()));
+    if (!ending.isOk() && !isWhole && change == SourceChange::None)
+        fail("FTP: Failed to download "_L1 + path, ending);
+    return change;
 }
 
 void FtpStorageAdapter::cleanUpAfter(const QString &path, const QString &id)
@@ -597,7 +610,7 @@ void FtpStorageAdapter::cleanUpAfter(const QString &path, const QString &id)
         const Place place = placeOf(path);
         const QString aside = joinRemotePath(place.folder(), asideNameOf(id));
         // Only a server that renames over no file has one, so this cannot replace the new file.
-        if (!rename(aside, place.path).isOk() && isFile(place.path))
+        if (!rename(aside, place.path).isOk() && stateOf(place.path))
             command({"DELE " + bytesOfName(aside)});
         command({"DELE " + bytesOfName(joinRemotePath(place.folder(), partNameOf(id)))});
     } catch (const StorageError &) {

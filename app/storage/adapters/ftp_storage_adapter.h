@@ -19,7 +19,7 @@ public:
     void deletePath(const RemoteEntry &entry) override;
     void upload(const QString &path, QIODevice &from, const QString &id,
                 TransferProgress &progress) override;
-    void download(const QString &path, QIODevice &to, TransferProgress &progress) override;
+    SourceChange download(const QString &path, QIODevice &to, TransferProgress &progress) override;
     void cleanUpAfter(const QString &path, const QString &id) override;
 
 private:
@@ -48,7 +48,7 @@ private:
     void addMissingNames(const QString &folder, QList<FtpItem> &items);
     Ending list(const QString &folder, const char *command, QByteArray &text);
     Ending enter(const QString &folder);
-    bool isFile(const QString &path, qint64 *size = nullptr);
+    std::optional<FileState> stateOf(const QString &path);
     void learnKind(const QString &path, RemoteEntry &entry);
     std::optional<FtpItem> look(const QString &path);
     Place placeOf(const QString &path);

@@ -218,7 +218,8 @@ void S3StorageAdapter::upload(const QString &path, QIODevice &from, const QStrin
     progress.bytes = whole; // the store has compared the content with its hash
 }
 
-void S3StorageAdapter::download(const QString &path, QIODevice &to, TransferProgress &progress)
+SourceChange S3StorageAdapter::download(const QString &path, QIODevice &to,
+                                        TransferProgress &progress)
 {
     CurlRequest request(*m_connection);
     sign(request, "GET", path, sha256Hex({}));
@@ -232,4 +233,5 @@ void S3StorageAdapter::download(const QString &path, QIODevice &to, TransferProg
     const long status = run(request, u"GetObject"_s);
     if (status != 200)
         fail("GetObject", status);
+    return SourceChange::None; // stores put each new content beside the one that is read
 }

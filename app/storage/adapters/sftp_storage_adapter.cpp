@@ -228,11 +228,20 @@ void SftpStorageAdapter::upload(const QString &path, QIODevice &from, const QStr
     });
 }
 
-void SftpStorageAdapter::download(const QString &path, QIODevice &to, TransferProgress &progress)
+static FileState stateOf(const std::optional<SftpAttributes> &attributes)
 {
-    run(u"Failed to download "_s + path, [&](SftpClient &client) {
-        client.read(bytesOfName(path),
-                    [&](const char *bytes, qint64 size) { takePiece(to, bytes, size, progress); });
+    return attributes ? FileState{qint64(attributes->size), attributes->modified.value_or(0)}
+                      : FileState();
+}
+
+SourceChange SftpStorageAdapter::download(const QString &path, QIODevice &to,
+                                          TransferProgress &progress)
+{
+    return run(u"Failed to download "_s + path, [&](SftpClient &client) {
+        const auto take
+            = [&](const char *bytes, qint64 size) { takePiece(to, bytes, size, progress); };
+        const SftpClient::States states = client.read(bytesOfName(path), take);
+        return changeOf(stateOf(states.before), stateOf(states.after));
     });
 }
 

@@ -14,7 +14,7 @@ public:
     void deletePath(const RemoteEntry &entry) override;
     void upload(const QString &path, QIODevice &from, const QString &id,
                 TransferProgress &progress) override;
-    void download(const QString &path, QIODevice &to, TransferProgress &progress) override;
+    SourceChange download(const QString &path, QIODevice &to, TransferProgress &progress) override;
     void cleanUpAfter(const QString &path, const QString &id) override;
 
 private:

@@ -82,6 +82,29 @@ inline void throwIfCancelled(const CancelToken &stop)
         throw StorageError(QStringLiteral("Cancelled"), StorageError::Cancelled);
 }
 
+// Whoever writes into a file changes its size or time.
+struct FileState
+{
+    qint64 size = -1; // unknown, like the time
+    qint64 time = -1;
+};
+
+// What became of a file while it was read.
+enum class SourceChange {
+    None,
+    Grown, // as a log does; or it was saved anew
+    Other
+};
+
+inline SourceChange changeOf(const FileState &before, const FileState &after)
+{
+    const auto differ
+        = [](qint64 one, qint64 other) { return one >= 0 && other >= 0 && one != other; };
+    if (!differ(before.size, after.size) && !differ(before.time, after.time))
+        return SourceChange::None;
+    return after.size > before.size ? SourceChange::Grown : SourceChange::Other;
+}
+
 // What a running transfer tells whoever shows it, and is told by them. Shared between threads.
 struct TransferProgress
 {
@@ -133,7 +156,9 @@ public:
     virtual void upload(const QString &path, QIODevice &from, const QString &id,
                         TransferProgress &progress)
         = 0;
-    virtual void download(const QString &path, QIODevice &to, TransferProgress &progress) = 0;
+    // The copy is whole when nothing has changed.
+    virtual SourceChange download(const QString &path, QIODevice &to, TransferProgress &progress)
+        = 0;
     // Removes what a broken connection kept upload() from removing. Never fails.
     virtual void cleanUpAfter(const QString &path, const QString &id) = 0;
 };

@@ -1,6 +1,7 @@
 #include "testing/fixtures/store_connection.h"
 
 #include "storage/browser/folder_walk.h"
+#include "storage/transfers/move_file.h"
 #include "store/vault/cipher.h"
 #include "testing/servers/scripted_server.h"
 
@@ -19,6 +20,84 @@ static QStringList namesIn(const QList<RemoteEntry> &entries)
         names << entry.name;
     return names;
 }
+
+static void save(const QString &path, const QByteArray &content,
+                 QIODevice::OpenMode mode = QIODevice::Truncate)
+{
+    QFile file(path);
+    if (!file.open(QFile::WriteOnly | mode) || file.write(content) != content.size())
+        throw std::runtime_error(file.errorString().toStdString());
+}
+
+static QByteArray contentOf(const QString &path)
+{
+    QFile file(path);
+    return file.open(QFile::ReadOnly) ? file.readAll() : QByteArray();
+}
+
+// A store at which somebody else is at work: does something each time when the first piece of a
+// file has been moved.
+class BusyStore : public StorageAdapter
+{
+public:
+    BusyStore(StorageAdapter &store, std::function<void()> work)
+        : m_store(store)
+        , m_work(std::move(work))
+    { }
+
+    void connect(const StorageLink &) override { }
+    QList<RemoteEntry> listFolder(const QString &) override { return {}; }
+    void createFolder(const QString &) override { }
+    void deletePath(const RemoteEntry &) override { }
+    void cleanUpAfter(const QString &, const QString &) override { }
+    void upload(const QString &path, QIODevice &from, const QString &id,
+                TransferProgress &progress) override
+    {
+        File file(from, m_work);
+        m_store.upload(path, file, id, progress);
+    }
+    SourceChange download(const QString &path, QIODevice &to, TransferProgress &progress) override
+    {
+        File file(to, m_work);
+        return m_store.download(path, file, progress);
+    }
+
+private:
+    class File : public QIODevice
+    {
+    public:
+        File(QIODevice &file, std::function<void()> work)
+            : m_file(file)
+            , m_work(std::move(work))
+        {
+            open(ReadWrite | Unbuffered);
+        }
+        qint64 size() const override { return m_file.size(); }
+        bool seek(qint64 place) override { return QIODevice::seek(place) && m_file.seek(place); }
+
+    protected:
+        qint64 readData(char *to, qint64 most) override { return moved(m_file.read(to, most)); }
+        qint64 writeData(const char *from, qint64 size) override
+        {
+            return moved(m_file.write(from, size));
+        }
+
+    private:
+        qint64 moved(qint64 size)
+        {
+            setErrorString(m_file.errorString());
+            if (m_work)
+                std::exchange(m_work, {})();
+            return size;
+        }
+
+        QIODevice &m_file;
+        std::function<void()> m_work;
+    };
+
+    StorageAdapter &m_store;
+    const std::function<void()> m_work;
+};
 
 class TestStorageAdapters : public QObject
 {
@@ -381,6 +460,83 @@ private Q_SLOTS:
             return copy.data();
         });
         QVERIFY(content == QByteArray(8'000'000, 'a'));
+    }
+
+    void movesNoHalfOfAFileThatIsSavedMeanwhile_data()
+    {
+        QTest::addColumn<QString>("store");
+        QTest::addColumn<bool>("isUpload");
+        QTest::addColumn<QList<int>>("sizes"); // as it is saved, in MB
+        QTest::addColumn<bool>("isLog");
+        QTest::addColumn<bool>("arrives");
+        for (const char *store : {"SFTP", "FTP by MLSD", "FTP by LIST", "S3 by path"}) {
+            for (const bool isUpload : {true, false}) {
+                if (!isUpload && QByteArray(store).startsWith("S3"))
+                    continue;
+                const auto row
+                    = [&](const char *name, const QList<int> &sizes, bool isLog, bool arrives) {
+                          QTest::addRow("%s %s: %s", store, isUpload ? "up" : "down", name)
+                              << store << isUpload << sizes << isLog << arrives;
+                      };
+                row("once, shorter", {20}, false, true);
+                row("once, longer", {40}, false, true);
+                row("again and again", {31, 32}, false, false);
+                row("a log", {1, 1}, true, true);
+            }
+        }
+    }
+    void movesNoHalfOfAFileThatIsSavedMeanwhile()
+    {
+        QFETCH(QString, store);
+        QFETCH(bool, isUpload);
+        QFETCH(QList<int>, sizes);
+        QFETCH(bool, isLog);
+        QFETCH(bool, arrives);
+        const StorageHost host = testStore(store);
+        StoreConnection connection(host);
+        const QString folder = testFolder(host);
+        connection.createFolder(folder);
+        const QTemporaryDir local;
+        const QString remotePath = joinRemotePath(folder, "file");
+        const QString localPath = local.filePath("file");
+        QByteArray content(30'000'000, 'a');
+        TransferItem item;
+        if (isUpload) {
+            item = TransferItem::make(TransferType::upload, localPath, remotePath);
+            connection.upload(remotePath, "old");
+        } else {
+            item = TransferItem::make(TransferType::download, remotePath, localPath);
+            QVERIFY(QFile::setPermissions(folder, QFile::Permissions(0x7777)));
+            save(localPath, "old");
+        }
+        save(item.sourcePath, content);
+        const auto work = [&] {
+            if (sizes.isEmpty())
+                return;
+            const QByteArray more(sizes.takeFirst() * 1'000'000, char('z' - sizes.size()));
+            save(item.sourcePath, more, isLog ? QIODevice::Append : QIODevice::Truncate);
+            content = isLog ? content + more : more;
+        };
+        const QString failure = failureOf([&] {
+            connection.run([&](StorageAdapter &adapter) {
+                BusyStore busy(adapter, work);
+                TransferProgress progress;
+                moveFile(busy, item, progress);
+            });
+        });
+        const QByteArray arrived
+            = isUpload ? connection.download(remotePath) : contentOf(localPath);
+        if (arrives) {
+            QCOMPARE(failure, "");
+            QVERIFY(isLog ? arrived.size() > 30'000'000 && content.startsWith(arrived)
+                          : arrived == content);
+        } else {
+            QVERIFY2(failure.endsWith("changed while it was sent, also at the second try"),
+                     qPrintable(failure));
+            QCOMPARE(arrived, "old");
+        }
+        if (isUpload)
+            QCOMPARE(connection.list(folder).size(), 1);
     }
 
     void beginsAnewWhenTheServerGivesUpAKeptConnection()
