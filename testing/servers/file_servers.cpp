@@ -24,7 +24,7 @@ static QString certificateFile()
 
 FtpServers::FtpServers()
     : m_script(u"ftp-servers"_s, ServerScript::Root, {ServerScript::packages(), certificateFile()},
-               4)
+               5)
 { }
 
 S3Server &S3Server::instance()

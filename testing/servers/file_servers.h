@@ -7,8 +7,9 @@ class FtpServers
 {
 public:
     // List writes as "ls" does and takes TLS too; Names writes names alone; Implicit speaks TLS
-    // from the first byte; Mlsd writes for machines, and overwrites no file.
-    enum Server { List, Names, Implicit, Mlsd };
+    // from the first byte; Mlsd writes for machines, and overwrites no file; Limited writes no more
+    // than 30 entries of a folder, as web hosts do with 10,000.
+    enum Server { List, Names, Implicit, Mlsd, Limited };
 
     // Started at the first call.
     static FtpServers &instance();

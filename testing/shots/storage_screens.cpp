@@ -124,6 +124,26 @@ static const ShotSource browserEmpty("storage-browser-empty", [](ShotStage &stag
     stage.wait(400);
 });
 
+// The server lists a part of the folder, or nothing.
+static void showGap(ShotStage &stage, const QString &folder, const QString &gap)
+{
+    FileBrowserState &browser = showBrowser(stage);
+    auto &storage = stage.keep(std::make_shared<MemoryStorage>());
+    storage.content().files.insert(u"/many/access.log"_s, QByteArray(700, 'x'));
+    storage.content().files.insert(u"/many/index.html"_s, QByteArray(2100, 'x'));
+    storage.content().gap = gap;
+    stage.program.storage.connector.replaceStores(storage.maker());
+    browser.cancel();
+    browser.navigateTo(folder);
+    stage.wait(200);
+}
+static const ShotSource browserGap("storage-browser-gap", [](ShotStage &stage) {
+    showGap(stage, u"/many"_s, u"Output truncated to 10000 matches"_s);
+});
+static const ShotSource browserClosed("storage-browser-closed", [](ShotStage &stage) {
+    showGap(stage, u"/closed"_s, u"Transfer done (but failed to open directory)."_s);
+});
+
 static const ShotSource browserError("storage-browser-error", [](ShotStage &stage) {
     FileBrowserState &browser = showBrowser(stage);
     stage.program.store.storageHosts.deleteHost(browser.host().id);

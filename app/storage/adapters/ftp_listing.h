@@ -24,6 +24,7 @@ struct FtpListing
 {
     QList<FtpItem> items;
     bool isWhole = true; // no line was passed over
+    QByteArray gap; // what the server says of entries that it left out
 };
 
 // Each reads one form of listing, line by line, and passes over lines of another kind. None: the

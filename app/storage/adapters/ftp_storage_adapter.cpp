@@ -4,6 +4,7 @@
 #include "storage/adapters/remote_names.h"
 
 #include <QLoggingCategory>
+#include <QRegularExpression>
 
 #include <openssl/ssl.h>
 #include <openssl/x509v3.h>
@@ -279,7 +280,17 @@ void FtpStorageAdapter::addMissingNames(const QString &folder, QList<FtpItem> &i
     }
 }
 
-QList<FtpItem> FtpStorageAdapter::itemsOf(const QString &folder)
+// Some servers stop behind 10,000 entries, or cannot read the folder, and still call that a
+// success.
+static QByteArray gapIn(const QByteArray &replies)
+{
+    static const QRegularExpression gap(
+        u"^226[ -](.*(?:truncated|failed to open|unable to read).*?)\\s*$"_s,
+        QRegularExpression::MultilineOption);
+    return gap.match(QString::fromLatin1(replies)).captured(1).toLatin1();
+}
+
+FtpListing FtpStorageAdapter::readFolder(const QString &folder)
 {
     using Reader = std::function<std::optional<FtpListing>(const QByteArray &)>;
     const Reader readLines
@@ -295,6 +306,7 @@ QList<FtpItem> FtpStorageAdapter::itemsOf(const QString &folder)
         {"NLST", nullptr,
          [&](const QByteArray &text) { return FtpListing{readNlst(text, bytesOfName(folder))}; }},
     };
+    QByteArray refusal;
     for (const auto &[command, next, read] : forms) {
         if (m_unknownCommands.contains(command))
             continue;
@@ -306,7 +318,10 @@ QList<FtpItem> FtpStorageAdapter::itemsOf(const QString &folder)
             if (auto listing = read(text)) {
                 if (!listing->isWhole)
                     addMissingNames(folder, listing->items);
-                return listing->items;
+                // Where one command is not allowed, the next may find nothing, not even the folder.
+                listing->gap
+                    = text.isEmpty() && !refusal.isEmpty() ? refusal : gapIn(ending.replies);
+                return *listing;
             }
             ending.text = u"The listing has an unknown form"_s;
         }
@@ -314,6 +329,8 @@ QList<FtpItem> FtpStorageAdapter::itemsOf(const QString &folder)
             fail(u"FTP listing failed on all fallback methods"_s, ending);
         if (ending.status == 500 || ending.status == 502)
             m_unknownCommands.insert(command);
+        if (ending.status == 550)
+            refusal = lastReply(ending).mid(4);
         qCInfo(ftpLog, "FTP: %s listing failed: %s. Falling back to %s...", command,
                qUtf8Printable(ending.text), next);
     }
@@ -360,7 +377,7 @@ void FtpStorageAdapter::learnKind(const QString &path, RemoteEntry &entry)
         entry.size = std::max<qint64>(file->size, 0);
 }
 
-QList<RemoteEntry> FtpStorageAdapter::listFolder(const QString &path)
+FolderListing FtpStorageAdapter::listFolder(const QString &path)
 {
     if (!m_connection)
         throw StorageError(u"FTP: Not connected"_s);
@@ -368,7 +385,8 @@ QList<RemoteEntry> FtpStorageAdapter::listFolder(const QString &path)
     refuseLineBreaks(folder);
     const QDateTime now = QDateTime::currentDateTime();
     QList<RemoteEntry> entries;
-    for (const FtpItem &item : itemsOf(folder)) {
+    const FtpListing listing = readFolder(folder);
+    for (const FtpItem &item : listing.items) {
         const QString name = textOfName(item.name);
         RemoteEntry entry{joinRemotePath(folder, name),
                           name,
@@ -381,7 +399,17 @@ QList<RemoteEntry> FtpStorageAdapter::listFolder(const QString &path)
         entries.append(entry);
     }
     sortEntries(entries);
-    return entries;
+    return {entries, textOfName(listing.gap)};
+}
+
+bool FtpStorageAdapter::hasFile(const QString &path)
+{
+    refuseLineBreaks(path);
+    const Ending ending = command({"*MDTM " + bytesOfName(path)});
+    if (isLost(ending))
+        fail("FTP: Failed to look for "_L1 + path, ending);
+    const QByteArray answer = '\n' + ending.replies;
+    return answer.contains("\n213 ") || (!answer.contains("\n550 ") && stateOf(path));
 }
 
 void FtpStorageAdapter::createFolder(const QString &path)
@@ -413,7 +441,7 @@ void FtpStorageAdapter::deletePath(const RemoteEntry &entry)
     Ending ending = command({(isFolder ? "RMD " : "DELE ") + name});
     if (ending.isOk())
         return;
-    if (isFolder && ending.status == 550 && !listFolder(entry.path).isEmpty())
+    if (isFolder && ending.status == 550 && !listFolder(entry.path).entries.isEmpty())
         ending.text = u"The folder is not empty"_s;
     fail("FTP: Failed to delete "_L1 + entry.path, ending);
 }
@@ -480,13 +508,18 @@ FtpStorageAdapter::Ending FtpStorageAdapter::putInPlace(const QString &part, con
 // What lies under the path itself. None also where the server does not say it as "ls -l" does.
 std::optional<FtpItem> FtpStorageAdapter::look(const QString &path)
 {
-    QByteArray lines = command({"*STAT " + bytesOfName(path)}).replies;
-    lines.replace("\n ", "\n"); // some servers put a blank before each line of a longer answer
-    const FtpListing listing = readList(lines, QDate::currentDate()).value_or(FtpListing());
-    for (const FtpItem &item : listing.items) {
-        // Some take "a[1]" for a pattern, and answer for "a1".
-        if (remoteNameOf(textOfName(item.name)) == remoteNameOf(path))
-            return item;
+    const QByteArray name = bytesOfName(path);
+    // Some take "a b" for two names, but all know the pattern "a?b".
+    const QByteArray pattern = QByteArray(name).replace(' ', '?');
+    for (const QByteArray &asked : QSet<QByteArray>{name, pattern}) {
+        QByteArray lines = command({"*STAT " + asked}).replies;
+        lines.replace("\n ", "\n"); // some servers put a blank before each line of a longer answer
+        const FtpListing listing = readList(lines, QDate::currentDate()).value_or(FtpListing());
+        for (const FtpItem &item : listing.items) {
+            // Some take "a[1]" for a pattern, and answer for "a1".
+            if (remoteNameOf(textOfName(item.name)) == remoteNameOf(path))
+                return item;
+        }
     }
     return std::nullopt;
 }

@@ -13,7 +13,8 @@ public:
 
     void connect(const StorageLink &link) override;
     void keepAlive() override;
-    QList<RemoteEntry> listFolder(const QString &path) override;
+    FolderListing listFolder(const QString &path) override;
+    bool hasFile(const QString &path) override;
     void createFolder(const QString &path) override;
     void createFolderIfMissing(const QString &path) override;
     void deletePath(const RemoteEntry &entry) override;
@@ -44,7 +45,7 @@ private:
     static bool isLost(const Ending &ending);
     [[noreturn]] void fail(const QString &text, const Ending &ending) const;
 
-    QList<FtpItem> itemsOf(const QString &folder);
+    FtpListing readFolder(const QString &folder);
     void addMissingNames(const QString &folder, QList<FtpItem> &items);
     Ending list(const QString &folder, const char *command, QByteArray &text);
     Ending enter(const QString &folder);

@@ -117,7 +117,7 @@ static QString prefixOf(const QString &path)
     return path.isEmpty() || path.endsWith(u'/') ? path : path + u'/';
 }
 
-QList<RemoteEntry> S3StorageAdapter::listFolder(const QString &path)
+FolderListing S3StorageAdapter::listFolder(const QString &path)
 {
     QList<RemoteEntry> folders;
     QList<RemoteEntry> files;
@@ -129,7 +129,7 @@ QList<RemoteEntry> S3StorageAdapter::listFolder(const QString &path)
         files += page.files;
         throwIfEndless(number > mostPages ? mostEntries + 1 : folders.size() + files.size());
         if (page.isLast && page.nextToken.isEmpty())
-            return folders + files;
+            return {folders + files, {}};
         const bool isOld = page.nextToken.isEmpty();
         const QByteArray name = isOld ? "marker" : "continuation-token";
         const QByteArray next = (isOld ? page.nextMarker : page.nextToken).toUtf8();

@@ -13,7 +13,7 @@ public:
     explicit S3StorageAdapter(const StorageHost &host);
 
     void connect(const StorageLink &link) override;
-    QList<RemoteEntry> listFolder(const QString &path) override;
+    FolderListing listFolder(const QString &path) override;
     void createFolder(const QString &path) override;
     void deletePath(const RemoteEntry &entry) override;
     void upload(const QString &path, QIODevice &from, const QString &id,

@@ -47,7 +47,7 @@ void SftpStorageAdapter::keepAlive()
     run(u"Waiting"_s, [](SftpClient &client) { client.keepAlive(); });
 }
 
-QList<RemoteEntry> SftpStorageAdapter::listFolder(const QString &path)
+FolderListing SftpStorageAdapter::listFolder(const QString &path)
 {
     const QString folder = path.isEmpty() ? u"/"_s : path;
     const QDateTime now = QDateTime::currentDateTime();
@@ -73,7 +73,7 @@ QList<RemoteEntry> SftpStorageAdapter::listFolder(const QString &path)
     if (hasLinks)
         followLinks(folder, entries);
     sortEntries(entries);
-    return entries;
+    return {entries, {}};
 }
 
 // Once, to learn what kind of thing each leads to.

@@ -9,7 +9,7 @@ class SftpStorageAdapter : public StorageAdapter
 public:
     void connect(const StorageLink &link) override;
     void keepAlive() override;
-    QList<RemoteEntry> listFolder(const QString &path) override;
+    FolderListing listFolder(const QString &path) override;
     void createFolder(const QString &path) override;
     void deletePath(const RemoteEntry &entry) override;
     void upload(const QString &path, QIODevice &from, const QString &id,

@@ -1,6 +1,7 @@
 #include "storage/adapters/storage_adapter.h"
 
 #include "platform/plugin.h"
+#include "storage/adapters/remote_names.h"
 #include "storage/adapters/sftp_storage_adapter.h"
 
 using namespace Qt::StringLiterals;
@@ -13,6 +14,13 @@ void StorageAdapter::createFolderIfMissing(const QString &path)
         if (error.kind != StorageError::Failed)
             throw;
     }
+}
+
+bool StorageAdapter::hasFile(const QString &path)
+{
+    return std::ranges::any_of(
+        listFolder(remoteFolderOf(path)).entries,
+        [&path](const RemoteEntry &entry) { return entry.path == path && !entry.isDirectory; });
 }
 
 static std::unique_ptr<StorageAdapter> curlAdapter(const char *function, const StorageHost &host)

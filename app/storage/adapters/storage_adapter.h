@@ -25,6 +25,15 @@ struct RemoteEntry
     bool isSpecial = false; // a pipe, socket or device: reading one might never end
 };
 
+// What a server says of a folder.
+struct FolderListing
+{
+    QList<RemoteEntry> entries;
+    QString gap; // why some are missing, or all, in the server's words
+
+    bool isWhole() const { return gap.isEmpty(); }
+};
+
 // The certificate that a server showed and that nobody vouches for.
 struct UnknownCertificate
 {
@@ -144,7 +153,9 @@ public:
     // Answers what the server asks while nothing else is done.
     virtual void keepAlive() { }
 
-    virtual QList<RemoteEntry> listFolder(const QString &path) = 0;
+    virtual FolderListing listFolder(const QString &path) = 0;
+    // Also where the listing has a gap.
+    virtual bool hasFile(const QString &path);
     virtual void createFolder(const QString &path) = 0;
     // For what is to be uploaded there: when there is neither such a folder nor a way to make it,
     // each file will say so. Throws only when the connection is lost.

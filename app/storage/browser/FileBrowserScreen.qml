@@ -60,10 +60,22 @@ FocusScope {
         width: parent.width
         browser: root.browser
     }
+    FormNote {
+        id: gap
+
+        anchors.top: path.bottom
+        x: Theme.spaceXl
+        width: parent.width - 2 * Theme.spaceXl
+        visible: root.hasList && root.browser.gap !== "" && root.browser.entryCount > 0
+        height: visible ? implicitHeight : 0
+        iconName: "warning"
+        tone: AppPalette.amber
+        text: "The server does not list all that is in this folder: " + root.browser.gap
+    }
     FileColumns {
         id: columns
 
-        anchors.top: path.bottom
+        anchors.top: gap.bottom
         width: parent.width
         visible: root.isWide && !root.browser.isGridView && root.hasList && root.browser.entryCount > 0
         height: visible ? 32 : 0
@@ -133,8 +145,9 @@ FocusScope {
     BrowserNote {
         anchors.centerIn: view
         visible: root.hasList && root.browser.entryCount === 0
-        iconName: "folder_open"
-        title: "This folder is empty"
+        iconName: root.browser.gap === "" ? "folder_open" : "visibility_off"
+        title: root.browser.gap === "" ? "This folder is empty" : "The server does not show what is in this folder"
+        text: root.browser.gap
     }
     BrowserNote {
         anchors.centerIn: view

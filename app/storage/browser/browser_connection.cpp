@@ -81,7 +81,7 @@ QCoro::Task<bool> BrowserConnection::connectIfNeeded()
     }
 }
 
-QCoro::Task<QList<RemoteEntry>> BrowserConnection::list(QString path)
+QCoro::Task<FolderListing> BrowserConnection::list(QString path)
 {
     auto listing
         = read([path](StorageAdapter &store) { return store.listFolder(path); }, CancelToken());

@@ -18,7 +18,7 @@ class BrowserConnection : public QObject
 public:
     BrowserConnection(const QString &hostId, const StorageConnector &connector, UiHolders &ui);
 
-    QCoro::Task<QList<RemoteEntry>> list(QString path);
+    QCoro::Task<FolderListing> list(QString path);
 
     // One change.
     template <typename Step>

@@ -52,10 +52,10 @@ QCoro::Task<void> FileBrowserState::load()
     m_isLoading = true;
     m_errorText.clear();
     Q_EMIT changed();
-    QList<RemoteEntry> entries;
+    FolderListing listing;
     QString error;
     try {
-        entries = co_await whileAlive(this, m_connection.list(m_path));
+        listing = co_await whileAlive(this, m_connection.list(m_path));
     } catch (const StorageError &thrown) {
         error = thrown.text();
     }
@@ -64,7 +64,8 @@ QCoro::Task<void> FileBrowserState::load()
     m_isLoading = false;
     m_errorText = error;
     if (error.isEmpty()) {
-        freeOnWorker(std::exchange(m_entries, entries));
+        freeOnWorker(std::exchange(m_entries, listing.entries));
+        m_gap = listing.gap;
         deselectMissing();
     }
     filter();

@@ -18,6 +18,8 @@ class FileBrowserState : public QObject
     Q_PROPERTY(QString protocol READ protocol CONSTANT)
     Q_PROPERTY(bool isLoading READ isLoading NOTIFY changed)
     Q_PROPERTY(QString errorText READ errorText NOTIFY changed)
+    // What the server says of entries that it left out.
+    Q_PROPERTY(QString gap READ gap NOTIFY changed)
     Q_PROPERTY(QStringList segments READ shownSegments NOTIFY changed)
     Q_PROPERTY(FileEntries *entries READ shownEntries CONSTANT)
     Q_PROPERTY(int entryCount READ entryCount NOTIFY changed)
@@ -45,6 +47,7 @@ public:
 
     bool isLoading() const { return m_isLoading || m_isChanging; }
     QString errorText() const { return m_errorText; }
+    QString gap() const { return m_gap; }
     QString currentPath() const { return m_path; }
     QStringList shownSegments() const;
     FileEntries *shownEntries() { return &m_shown; }
@@ -112,6 +115,7 @@ private:
     QList<RemoteEntry> m_entries;
     QList<RemoteEntry> m_visible;
     QString m_errorText;
+    QString m_gap;
     bool m_isLoading = false;
     bool m_isChanging = false;
     int m_loads = 0; // an answer to an older one is dropped

@@ -122,10 +122,14 @@ static void walkRemote(StorageAdapter &store, const RemoteEntry &folder, const Q
         walk.items.append(failedDownload(folder, localFolder, error.text()));
         return;
     }
-    const auto entries = store.listFolder(folder.path);
-    if (entries.isEmpty()) // the others come with their files
+    const FolderListing listing = store.listFolder(folder.path);
+    if (!listing.isWhole()) {
+        throw StorageError(
+            u"The server does not list all of %1: %2"_s.arg(folder.path, listing.gap));
+    }
+    if (listing.entries.isEmpty()) // the others come with their files
         walk.folders.append(inner);
-    for (const RemoteEntry &entry : entries) {
+    for (const RemoteEntry &entry : listing.entries) {
         if (!entry.isDirectory)
             walk.items.append(downloadOf(entry, inner));
         else if (entry.isLink)

@@ -30,30 +30,44 @@ private:
     {
         const QString parent = remoteFolderOf(folder);
         return isThere(parent)
-            && std::ranges::any_of(m_store.listFolder(parent), [&folder](const RemoteEntry &entry) {
-                   return entry.isDirectory && withoutSlash(entry.path) == folder;
-               });
+            && std::ranges::any_of(
+                   m_store.listFolder(parent).entries, [&folder](const RemoteEntry &entry) {
+                       return entry.isDirectory && withoutSlash(entry.path) == folder;
+                   });
     }
 
     StorageAdapter &m_store;
     QHash<QString, bool> m_found;
 };
 
+static void addUnlisted(StorageAdapter &store, const QStringList &destinations,
+                        const CancelToken &stop, QSet<QString> &paths)
+{
+    for (const QString &path : destinations) {
+        throwIfCancelled(stop);
+        if (!paths.contains(path) && store.hasFile(path))
+            paths.insert(path);
+    }
+}
+
 QSet<QString> takenRemotePaths(StorageAdapter &store, const QList<TransferItem> &items,
                                const QString &shownFolder, const CancelToken &stop)
 {
     FolderSearch search(store, shownFolder);
-    QSet<QString> folders;
+    QHash<QString, QStringList> folders;
     for (const TransferItem &item : items)
-        folders.insert(remoteFolderOf(item.destPath));
+        folders[remoteFolderOf(item.destPath)].append(item.destPath);
     QSet<QString> paths;
-    for (const QString &folder : std::as_const(folders)) {
+    for (const auto &[folder, destinations] : std::as_const(folders).asKeyValueRange()) {
         throwIfCancelled(stop);
         try {
-            for (const RemoteEntry &entry : store.listFolder(folder)) {
+            const FolderListing listing = store.listFolder(folder);
+            for (const RemoteEntry &entry : listing.entries) {
                 if (!entry.isDirectory)
                     paths.insert(entry.path);
             }
+            if (!listing.isWhole())
+                addUnlisted(store, destinations, stop, paths);
         } catch (const StorageError &error) {
             // A folder that is still to be made holds nothing.
             if (error.kind != StorageError::Failed || search.isThere(folder))

@@ -197,6 +197,34 @@ private Q_SLOTS:
         QCOMPARE(fixture.storage.transfers.count(), 0);
     }
 
+    void saysWhatTheServerDoesNotList()
+    {
+        BrowserFixture fixture;
+        fixture.addFiles({"/d/", "/d/a", "/d/b"});
+        fixture.memory.content().hidden = {"b"};
+        fixture.memory.content().gap = "Output truncated";
+        fixture.show("/d");
+        QTRY_VERIFY(fixture.window.shown(
+            "The server does not list all that is in this folder: Output truncated"));
+        fixture.pick({fixture.localFile("b")});
+        fixture.actions->uploadFiles();
+        QTRY_VERIFY(fixture.window.shown("b exists already."));
+        fixture.window.choose("Cancel", "Cancel");
+
+        fixture.memory.content().hidden = {"a", "b"};
+        fixture.browser->loadFolder();
+        QTRY_VERIFY(fixture.window.shown("The server does not show what is in this folder"));
+        QVERIFY(!fixture.window.shown("This folder is empty"));
+        fixture.browser->goToParent();
+        QTRY_VERIFY(fixture.rowOf("d") >= 0);
+        fixture.pick({fixture.folder.path()});
+        fixture.actions->downloadEntry(fixture.rowOf("d"));
+        QTRY_COMPARE(fixture.ui.snackBar.text(),
+                     "Failed to download folder: The server does not list all of /d: Output "
+                     "truncated");
+        QCOMPARE(fixture.storage.transfers.count(), 0);
+    }
+
     void movesWholeFolders()
     {
         BrowserFixture fixture;

@@ -173,7 +173,7 @@ private Q_SLOTS:
         QVERIFY(window.press("Accept Once"));
         QTRY_VERIFY(!fixture.storage.transfers.hasPending());
         QCOMPARE(direct.list(folder).size(), 7);
-        QCOMPARE(awaited(tab->list(folder)).size(), 7);
+        QCOMPARE(awaited(tab->list(folder)).entries.size(), 7);
         QVERIFY(fixture.store.knownHosts.list().isEmpty());
 
         tab.reset();

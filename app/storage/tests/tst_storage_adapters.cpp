@@ -1,6 +1,7 @@
 #include "testing/fixtures/store_connection.h"
 
 #include "storage/browser/folder_walk.h"
+#include "storage/browser/taken_places.h"
 #include "storage/transfers/move_file.h"
 #include "store/vault/cipher.h"
 #include "testing/servers/scripted_server.h"
@@ -46,7 +47,7 @@ public:
     { }
 
     void connect(const StorageLink &) override { }
-    QList<RemoteEntry> listFolder(const QString &) override { return {}; }
+    FolderListing listFolder(const QString &) override { return {}; }
     void createFolder(const QString &) override { }
     void deletePath(const RemoteEntry &) override { }
     void cleanUpAfter(const QString &, const QString &) override { }
@@ -113,6 +114,8 @@ private Q_SLOTS:
             << "FTP: Failed to download %1: 550 nothing: No such file or directory";
         QTest::newRow("FTP by LIST") << "FTP: Failed to download %1: 550 Could not get file size.";
         QTest::newRow("FTP by NLST") << "FTP: Failed to download %1: 550 Could not get file size.";
+        QTest::newRow("FTP of a web host")
+            << "FTP: Failed to download %1: 550 Can't check for file existence";
         QTest::newRow("FTPS explicit")
             << "FTP: Failed to download %1: 550 Could not get file size.";
         QTest::newRow("FTPS implicit")
@@ -237,7 +240,7 @@ private Q_SLOTS:
 
     void followsLinksOnceAndDeletesThemAlone_data()
     {
-        addRows({"SFTP", "FTP by MLSD", "FTP by LIST"});
+        addRows({"SFTP", "FTP by MLSD", "FTP by LIST", "FTP of a web host"});
     }
     void followsLinksOnceAndDeletesThemAlone()
     {
@@ -319,7 +322,8 @@ private Q_SLOTS:
 
     void putsNoFileInThePlaceOfAFolder_data()
     {
-        addRows({"SFTP", "SFTP with small pieces", "FTP by MLSD", "FTP by LIST"});
+        addRows(
+            {"SFTP", "SFTP with small pieces", "FTP by MLSD", "FTP by LIST", "FTP of a web host"});
     }
     void putsNoFileInThePlaceOfAFolder()
     {
@@ -334,7 +338,10 @@ private Q_SLOTS:
         QCOMPARE(store.download(folder + "/data/a"), "content");
     }
 
-    void keepsThePermissionsOfAReplacedFile_data() { addRows({"FTP by MLSD", "FTP by LIST"}); }
+    void keepsThePermissionsOfAReplacedFile_data()
+    {
+        addRows({"FTP by MLSD", "FTP by LIST", "FTP of a web host"});
+    }
     void keepsThePermissionsOfAReplacedFile()
     {
         const StorageHost host = testStore(QTest::currentDataTag());
@@ -365,6 +372,47 @@ private Q_SLOTS:
         store.upload(folder + "/a", "new");
         QCOMPARE(store.download(folder + "/a"), "new");
         QCOMPARE(QDir(folder).entryList(QDir::Files | QDir::Hidden), QStringList("a"));
+    }
+
+    void takesNoPartForTheWholeFolder_data()
+    {
+        addRows({"FTP by MLSD", "FTP by LIST", "FTP by NLST", "FTP of a web host"});
+    }
+    void takesNoPartForTheWholeFolder()
+    {
+        const StorageHost host = testStore(QTest::currentDataTag());
+        StoreConnection store(host);
+        const QString own = testFolder(host);
+        QVERIFY(QDir().mkpath(own + "/closed") && QDir().mkpath(own + "/many"));
+        QVERIFY(QFile::setPermissions(own, QFile::Permissions(0x7755)));
+        QList<TransferItem> uploads;
+        for (int i = 0; i < 40; ++i) {
+            const QString name = QString("/%1").arg(i);
+            save(own + "/many" + name, "x");
+            save(own + "/closed" + name, "x");
+            for (const char *folder : {"/many", "/closed"})
+                uploads << TransferItem::make(TransferType::upload, "/a", own + folder + name);
+        }
+        QVERIFY(QFile::setPermissions(own + "/closed", QFile::Permissions(0x3311)));
+        uploads << TransferItem::make(TransferType::upload, "/a", own + "/many/new")
+                << TransferItem::make(TransferType::upload, "/a", own + "/closed/new")
+                << TransferItem::make(TransferType::upload, "/a", own + "/new/new");
+
+        store.run([&](StorageAdapter &adapter) {
+            const FolderListing closed = adapter.listFolder(own + "/closed");
+            QVERIFY(closed.entries.isEmpty() && !closed.isWhole());
+            const FolderListing many = adapter.listFolder(own + "/many");
+            const bool isCut = host.displayName == "FTP of a web host";
+            QCOMPARE(many.gap, isCut ? "Output truncated to 30 matches" : "");
+            QVERIFY(isCut || many.entries.size() == 40);
+            QCOMPARE(takenRemotePaths(adapter, uploads, own, {}).size(), 80);
+            FolderWalk walk;
+            const RemoteEntry folder{own, "own", true};
+            const QString failure
+                = failureOf([&] { walkRemoteFolder(adapter, folder, "/nowhere", {}, walk); });
+            QVERIFY2(failure.startsWith("The server does not list all of " + own + "/closed: "),
+                     qPrintable(failure));
+        });
     }
 
     void fillsADropBox()
@@ -469,7 +517,8 @@ private Q_SLOTS:
         QTest::addColumn<QList<int>>("sizes"); // as it is saved, in MB
         QTest::addColumn<bool>("isLog");
         QTest::addColumn<bool>("arrives");
-        for (const char *store : {"SFTP", "FTP by MLSD", "FTP by LIST", "S3 by path"}) {
+        for (const char *store :
+             {"SFTP", "FTP by MLSD", "FTP by LIST", "FTP of a web host", "S3 by path"}) {
             for (const bool isUpload : {true, false}) {
                 if (!isUpload && QByteArray(store).startsWith("S3"))
                     continue;
