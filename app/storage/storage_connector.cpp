@@ -52,6 +52,29 @@ StorageHost StorageConnector::profile(const QString &hostId) const
     return *host;
 }
 
+static QStringList wayTo(const RouteSettings &route)
+{
+    QStringList way{route.server.username, route.server.host, QString::number(route.server.port)};
+    if (route.useJumpHost)
+        way << route.jump.host << QString::number(route.jump.port);
+    if (route.useProxy)
+        way << route.proxy.host << QString::number(route.proxy.port);
+    return way;
+}
+
+QString StorageConnector::serverOf(const QString &hostId) const
+{
+    const StorageHost *host = m_store.storageHosts.find(hostId);
+    if (!host)
+        return {};
+    QStringList way{host->readUsername(), host->readAddress(), QString::number(host->readPort(21))};
+    if (host->isSftp())
+        way = wayTo(sftpRoute(*host, m_store.sshClients.list()).settings);
+    else if (host->isS3())
+        way = {host->readBucketName(), host->readEndpointUrl(), host->readRegion()};
+    return (way << host->protocol).join(u'\n');
+}
+
 void StorageConnector::trust(const QString &hostId, const QString &sha256) const
 {
     const QString failure = failureOfChange(

@@ -17,6 +17,9 @@ public:
     const StorageHostsNotifier &profiles() const;
     // Throws StorageError when the profile was deleted.
     StorageHost profile(const QString &hostId) const;
+    // Names the server behind the profile, and whose files it shows. Another text is another place;
+    // empty when the profile was deleted.
+    QString serverOf(const QString &hostId) const;
     std::unique_ptr<StorageThread> open(const StorageHost &host) const;
     // The host keys that the user accepted without saving them hold for the profile while anybody
     // keeps this: its tab, and each of its transfers.

@@ -52,6 +52,7 @@ public:
         }
     }
 
+    QString server() const { return m_connector.serverOf(m_hostId); }
     // Ends what runs, and the connection with it: the server may take a minute for its answer, and
     // the next step would wait behind it.
     void cancel();

@@ -359,7 +359,9 @@ static DialogQuestion replaceQuestion(qsizetype count, const FreeItems &free)
 QCoro::Task<std::optional<QList<TransferItem>>>
 FileBrowserActions::askToReplace(QList<TransferItem> items, QSet<QString> taken)
 {
+    const QString server = m_browser.connection().server();
     for (TransferItem &item : items) {
+        item.server = server;
         item.hostId = m_browser.host().id;
         item.hostDisplayName = m_browser.host().displayName;
     }
@@ -372,6 +374,10 @@ FileBrowserActions::askToReplace(QList<TransferItem> items, QSet<QString> taken)
     const QVariant choice = co_await whileAlive(this, std::move(asked));
     if (!choice.isValid())
         co_return std::nullopt;
+    if (server != m_browser.connection().server()) {
+        showFailure(u"Nothing was sent: the profile leads to another server now."_s);
+        co_return std::nullopt;
+    }
     if (choice.toInt() == SkipExisting)
         co_return free.items;
     co_return items;

@@ -95,7 +95,8 @@ FreeItems freeOf(const QList<TransferItem> &items, const QSet<QString> &taken,
     for (const TransferItem &item : queued) {
         if (!item.isPending())
             continue;
-        waiting.insert(item.transferKey());
+        if (item.status == TransferStatus::queued)
+            waiting.insert(item.transferKey());
         destinations.insert(item.destination());
     }
     FreeItems free;

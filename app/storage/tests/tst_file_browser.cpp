@@ -197,6 +197,22 @@ private Q_SLOTS:
         QCOMPARE(fixture.storage.transfers.count(), 0);
     }
 
+    void sendsNothingToAServerThatWasNotMeant()
+    {
+        BrowserFixture fixture;
+        fixture.addFiles({"/d/a"});
+        fixture.show("/d");
+        fixture.pick({fixture.localFile("a")});
+        fixture.actions->uploadFiles();
+        QTRY_VERIFY(fixture.window.shown("a exists already."));
+        fixture.store.storageHosts.changeFields(fixture.browser->host().id,
+                                                {{"Address", "live.example.com"}});
+        fixture.window.choose("Cancel", "Replace");
+        QTRY_COMPARE(fixture.ui.snackBar.text(),
+                     "Nothing was sent: the profile leads to another server now.");
+        QCOMPARE(fixture.storage.transfers.count(), 0);
+    }
+
     void saysWhatTheServerDoesNotList()
     {
         BrowserFixture fixture;

@@ -110,6 +110,9 @@ private Q_SLOTS:
             rows("FTP by MLSD", isUpload, "log-in", "PASS", 0, Relay::Cut);
         }
         rows("S3 by path", true, "last answer", "PUT /", 0, Relay::CutAnswer);
+        rows("FTP of a web host", true, "middle", "STOR", 0, Relay::Cut);
+        rows("FTP of a web host", true, "last answer", "RNTO", 0, Relay::CutAnswer);
+        rows("FTP of a web host", false, "middle", "RETR", 0, Relay::Cut);
         rows("FTP by MLSD", true, "middle", "STOR", 0, Relay::Cut);
         rows("FTP by MLSD", true, "stall", "STOR", 0, Relay::Stall);
         rows("FTP by MLSD", true, "last answer", "RNTO", 0, Relay::CutAnswer);
@@ -145,6 +148,43 @@ private Q_SLOTS:
         QCOMPARE(transfer.shown().errorMessage, "");
         QVERIFY(transfer.content() == transfer.newContent);
         QCOMPARE(transfer.names(), QStringList("file"));
+    }
+
+    void goNowhereElseWhenTheProfileMoves_data()
+    {
+        QTest::addColumn<QString>("kind");
+        for (const char *kind : {"SFTP", "FTP by MLSD", "FTP by LIST", "FTP of a web host"})
+            QTest::newRow(kind) << kind;
+    }
+    void goNowhereElseWhenTheProfileMoves()
+    {
+        QFETCH(QString, kind);
+        BrokenTransfer transfer(kind, true);
+        TransferQueue &queue = transfer.storage.transfers;
+        QList<TransferItem> items;
+        for (int i = 0; i < 8; ++i) {
+            items << TransferItem::make(TransferType::upload, transfer.item.sourcePath,
+                                        transfer.item.destPath + QString::number(i));
+            items.last().hostId = transfer.item.hostId;
+            items.last().server = transfer.storage.connector.serverOf(transfer.item.hostId);
+        }
+        queue.enqueueAll(items);
+        // The other one shows the same files here, so that what goes there would be seen.
+        const Relay other(quint16(testStore(kind).readPort(0)));
+        trustSshServer(transfer.store.repositories.knownHosts, other.port());
+        transfer.store.storageHosts.changeFields(transfer.item.hostId,
+                                                 {{"Port", QString::number(other.port())}});
+        QVERIFY(transfer.waitForEnd());
+        for (int i = 0; i < 8; ++i)
+            QCOMPARE(queue.items()[i].status,
+                     i < 5 ? TransferStatus::completed : TransferStatus::failed);
+        QCOMPARE(other.bytesToServer(), 0);
+        QCOMPARE(transfer.names().size(), 6); // the file of before, and five
+
+        queue.retry(items[7].id);
+        QVERIFY(transfer.waitForEnd());
+        QCOMPARE(queue.items()[7].errorMessage, "");
+        QVERIFY(other.bytesToServer() > 0);
     }
 
     // A tab and its transfers are one thing to the user, however many connections they need.

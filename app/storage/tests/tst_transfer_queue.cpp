@@ -73,7 +73,7 @@ private Q_SLOTS:
         TransferQueue &queue = fixture.queue;
         QCOMPARE(queue.enqueueAll(fixture.downloads(7)), 7);
         QCOMPARE(fixture.states(), "aaaaaqq");
-        QCOMPARE(queue.enqueueAll(fixture.downloads(7)), 0); // the same once more
+        QCOMPARE(queue.enqueueAll(fixture.downloads(7).last(2)), 0); // those that wait, once more
 
         fixture.gate.release();
         QTRY_COMPARE(fixture.states().count('a') + fixture.states().count('c'), 6);
@@ -111,6 +111,47 @@ private Q_SLOTS:
         QVERIFY(queue.items()[5].errorMessage.isEmpty());
         queue.clearCompleted();
         QCOMPARE(fixture.states(), "x");
+    }
+
+    void sendsWhatWasCorrectedMeanwhile()
+    {
+        QueueFixture fixture;
+        const QString path = fixture.folder.filePath("page");
+        const auto upload = [&](const QByteArray &content) {
+            QFile file(path);
+            QVERIFY(file.open(QFile::WriteOnly) && file.write(content) == content.size());
+            TransferItem item = TransferItem::make(TransferType::upload, path, "/page");
+            item.hostId = fixture.host.id;
+            QCOMPARE(fixture.queue.enqueueAll({item}), 1);
+        };
+        upload("with a typo");
+        QTRY_COMPARE(fixture.begun, 1);
+        upload("corrected");
+        QCOMPARE(fixture.states(), "aq");
+        fixture.gate.release(4);
+        QTRY_COMPARE(fixture.states(), "cc");
+        QCOMPARE(fixture.memory.content().files["/page"], "corrected");
+    }
+
+    void staysWithItsServer()
+    {
+        QueueFixture fixture;
+        QList<TransferItem> items = fixture.downloads(7);
+        for (TransferItem &item : items)
+            item.server = fixture.storage.connector.serverOf(fixture.host.id);
+        fixture.queue.enqueueAll(items);
+        QTRY_COMPARE(fixture.begun, 5);
+        fixture.store.storageHosts.changeFields(fixture.host.id, {{"Password", "new"}});
+        fixture.gate.release();
+        QTRY_COMPARE(fixture.begun, 6);
+        fixture.store.storageHosts.changeFields(fixture.host.id, {{"Address", "live.example.com"}});
+        fixture.gate.release(5);
+        QTRY_COMPARE(fixture.states(), "ccccccf");
+        QCOMPARE(fixture.queue.items()[6].errorMessage,
+                 "The profile leads to another server now. Retry to use that one.");
+        fixture.queue.retry(items[6].id);
+        fixture.gate.release();
+        QTRY_COMPARE(fixture.states(), "ccccccc");
     }
 
     void remembersCancelsWhenTheListIsCleared()

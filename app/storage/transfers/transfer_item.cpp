@@ -42,7 +42,8 @@ QString TransferItem::destination() const
 
 QString TransferItem::transferKey() const
 {
-    return QString::number(int(type)) + hostId + u'\n' + sourcePath + u'\n' + destPath;
+    return QString::number(int(type)) + hostId + u'\n' + server + u'\n' + sourcePath + u'\n'
+        + destPath;
 }
 
 static QJsonValue timeOrNull(const QDateTime &time)

@@ -23,6 +23,7 @@ struct TransferItem
     QString id;
     QString hostId;
     QString hostDisplayName; // as it was when the item was made
+    QString server; // to which the profile led then; empty after a restart
     TransferType type = TransferType::download;
     QString sourceName;
     QString sourcePath;

@@ -107,7 +107,8 @@ int TransferQueue::enqueueAll(const QList<TransferItem> &items)
 {
     QSet<QString> taken;
     for (const TransferItem &item : std::as_const(m_items)) {
-        if (item.isPending())
+        // What runs may have read an older content.
+        if (item.status == TransferStatus::queued)
             taken.insert(item.transferKey());
     }
     QList<TransferItem> accepted;
@@ -153,6 +154,7 @@ void TransferQueue::retry(const QString &id)
     if (row < 0 || m_items[row].isPending())
         return;
     m_runOfItem.remove(id);
+    m_items[row].server = m_connector.serverOf(m_items[row].hostId);
     setStatus(row, TransferStatus::queued);
     pump();
 }
@@ -243,7 +245,12 @@ void TransferQueue::pump()
         const int row = nextRow();
         if (row < 0)
             break;
-        startRun(row);
+        const TransferItem item = m_items[row];
+        const QString server = m_connector.serverOf(item.hostId);
+        if (item.server.isEmpty() || server.isEmpty() || item.server == server)
+            startRun(row);
+        else
+            failQueued(item, u"The profile leads to another server now. Retry to use that one."_s);
     }
     m_spareConnections.clear();
     if (!hasPending())
@@ -284,10 +291,12 @@ bool TransferQueue::yieldsToOthers(const TransferRun &run) const
 
 // Else the user would be asked about the same server for each file, and a server that refuses the
 // password would lock him out.
-void TransferQueue::failQueued(const QString &hostId, const QString &error)
+void TransferQueue::failQueued(const TransferItem &like, const QString &error)
 {
     for (int row = m_firstQueued; row < count(); ++row) {
-        if (m_items[row].status == TransferStatus::queued && m_items[row].hostId == hostId)
+        const TransferItem &item = m_items[row];
+        if (item.status == TransferStatus::queued && item.hostId == like.hostId
+            && item.server == like.server)
             setStatus(row, TransferStatus::failed, error);
     }
 }
@@ -324,7 +333,7 @@ void TransferQueue::endRun(TransferRun *run, TransferStatus status, const QStrin
         item.totalBytes = run->progress().total;
     setStatus(row, status, error);
     if (run->wasRefused())
-        failQueued(run->item().hostId, error);
+        failQueued(run->item(), error);
     if (run->isCleaningUp())
         pump();
 }

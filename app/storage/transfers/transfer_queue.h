@@ -44,7 +44,7 @@ public:
     Q_INVOKABLE void noteFailuresSeen();
 
     void enqueue(const TransferItem &item) { enqueueAll({item}); }
-    // Without the duplicates. Answers how many were added.
+    // Without those that equal one that still waits. Answers how many were added.
     int enqueueAll(const QList<TransferItem> &items);
 
     Q_INVOKABLE void cancel(const QString &id);
@@ -78,7 +78,7 @@ private:
     void endRun(TransferRun *run, TransferStatus status, const QString &error);
     void dropRun(TransferRun *run);
     bool yieldsToOthers(const TransferRun &run) const;
-    void failQueued(const QString &hostId, const QString &error);
+    void failQueued(const TransferItem &like, const QString &error);
     int runsOf(const QString &hostId) const;
     void showProgress();
 

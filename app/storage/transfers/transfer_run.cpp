@@ -2,17 +2,25 @@
 
 #include "flow/flow.h"
 #include "storage/transfers/move_file.h"
+#include "store/profiles/storage_hosts_notifier.h"
 
 #include <QTimer>
 
 using namespace Qt::StringLiterals;
 using namespace std::chrono_literals;
 
+static std::optional<StorageHost> find(const StorageConnector &connector, const QString &hostId)
+{
+    const StorageHost *host = connector.profiles().find(hostId);
+    return host ? std::optional(*host) : std::nullopt;
+}
+
 TransferRun::TransferRun(const TransferItem &item, const StorageConnector &connector,
                          QObject *parent)
     : QObject(parent)
     , m_item(item)
     , m_connector(connector)
+    , m_host(find(connector, item.hostId))
     , m_acceptedKeys(connector.acceptedKeys(item.hostId))
 { }
 
@@ -39,7 +47,7 @@ void TransferRun::stop()
 
 QCoro::Task<void> TransferRun::move()
 {
-    const StorageHost host = m_connector.profile(m_item.hostId);
+    const StorageHost host = m_host ? *m_host : m_connector.profile(m_item.hostId);
     if (!m_connection.thread || m_connection.thread->hasEnded()
         || m_connection.host.updatedAt != host.updatedAt)
         m_connection = {host, m_connector.open(host)};
@@ -88,7 +96,7 @@ QCoro::Task<void> TransferRun::run()
 QCoro::Task<void> TransferRun::cleanUp()
 {
     try {
-        m_connection.thread = m_connector.open(m_connector.profile(m_item.hostId));
+        m_connection.thread = m_connector.open(m_connection.host);
         auto cleaning = m_connection.thread->run(
             [item = m_item](StorageAdapter &store) { store.cleanUpAfter(item.destPath, item.id); });
         co_await whileAlive(this, std::move(cleaning));

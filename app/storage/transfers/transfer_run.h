@@ -52,6 +52,7 @@ private:
 
     const TransferItem m_item;
     const StorageConnector &m_connector;
+    const std::optional<StorageHost> m_host; // as it was when the queue chose this item
     const std::shared_ptr<AcceptedHostKeys> m_acceptedKeys;
     const std::shared_ptr<TransferProgress> m_progress = std::make_shared<TransferProgress>();
     Connection m_connection;
