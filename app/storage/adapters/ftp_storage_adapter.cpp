@@ -318,9 +318,10 @@ FtpListing FtpStorageAdapter::readFolder(const QString &folder)
             if (auto listing = read(text)) {
                 if (!listing->isWhole)
                     addMissingNames(folder, listing->items);
+                listing->gap = gapIn(ending.replies);
                 // Where one command is not allowed, the next may find nothing, not even the folder.
-                listing->gap
-                    = text.isEmpty() && !refusal.isEmpty() ? refusal : gapIn(ending.replies);
+                if (text.isEmpty() && listing->gap.isEmpty())
+                    listing->gap = refusal;
                 return *listing;
             }
             ending.text = u"The listing has an unknown form"_s;

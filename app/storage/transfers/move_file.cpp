@@ -52,7 +52,7 @@ public:
 protected:
     qint64 readData(char *to, qint64 most) override
     {
-        const qint64 left = size() - pos();
+        const qint64 left = size() > 0 ? size() - pos() : most; // some systems tell no sizes
         const qint64 got = QFile::readData(to, std::min(most, left));
         if (got < 0 || (got > 0 && got < left))
             return got;
