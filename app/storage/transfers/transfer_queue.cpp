@@ -235,6 +235,14 @@ int TransferQueue::nextRow()
     return -1;
 }
 
+bool TransferQueue::wasMeantForAnother(const TransferItem &item) const
+{
+    if (item.server.isEmpty())
+        return false;
+    const QString server = m_connector.serverOf(item.hostId);
+    return !server.isEmpty() && server != item.server;
+}
+
 void TransferQueue::pump()
 {
     const auto running = [this] {
@@ -246,11 +254,10 @@ void TransferQueue::pump()
         if (row < 0)
             break;
         const TransferItem item = m_items[row];
-        const QString server = m_connector.serverOf(item.hostId);
-        if (item.server.isEmpty() || server.isEmpty() || item.server == server)
-            startRun(row);
-        else
+        if (wasMeantForAnother(item))
             failQueued(item, u"The profile leads to another server now. Retry to use that one."_s);
+        else
+            startRun(row);
     }
     m_spareConnections.clear();
     if (!hasPending())

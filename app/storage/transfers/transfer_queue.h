@@ -74,6 +74,7 @@ private:
     QCoro::Task<void> close();
     void pump();
     int nextRow();
+    bool wasMeantForAnother(const TransferItem &item) const; // server than the profile's now
     void startRun(int row);
     void endRun(TransferRun *run, TransferStatus status, const QString &error);
     void dropRun(TransferRun *run);
