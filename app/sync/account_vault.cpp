@@ -60,8 +60,8 @@ QCoro::Task<VaultCopy> AccountVault::read()
 QCoro::Task<bool> AccountVault::entriesOpen(QString masterPassword)
 {
     for (const SyncKind *kind : SyncKind::all()) {
-        if (kind->list.testFlag(ProfileList::Folders))
-            continue; // these are not sealed
+        if (!kind->isSealed())
+            continue;
         TableRows rows(kind->cloudTable);
         rows.equal(u"user_id"_s, m_account.userId()).limit = 1;
         const QJsonArray found = co_await m_account.client().select(ActFor::User, rows);
@@ -110,7 +110,7 @@ QCoro::Task<CloudData> AccountVault::hasData()
         if (copy.exists)
             co_return copy.isHalfEmptied() ? CloudData::HalfEmptied : CloudData::Yes;
         for (const SyncKind *kind : SyncKind::all()) {
-            if (kind->list.testFlag(ProfileList::Folders))
+            if (!kind->isSealed())
                 continue;
             TableRows rows(kind->cloudTable);
             rows.equal(u"user_id"_s, m_account.userId()).limit = 1;

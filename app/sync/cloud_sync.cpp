@@ -2,8 +2,10 @@
 
 #include "account/auth_session_controller.h"
 #include "flow/flow.h"
+#include "store/file/store_worker.h"
 #include "store/file/sync_columns.h"
 #include "store/store_holders.h"
+#include "store/vault/earlier_passwords.h"
 #include "store/vault/secret_entries.h"
 #include "sync/cloud_time.h"
 #include "sync/sync_log.h"
@@ -87,6 +89,7 @@ void CloudSync::updateStatus()
         status.hasWaiting = false;
         if (!isOpen || !m_account.isSignedIn())
             return;
+        status.hasWaiting = hadEarlierPassword(m_store.preferences);
         try {
             SqliteDatabase &database = m_store.store.database();
             for (const SyncKind *kind : SyncKind::all()) {
@@ -102,7 +105,7 @@ void CloudSync::updateStatus()
 
 void CloudSync::onUserChanged()
 {
-    m_closed.clear();
+    m_known = {};
     m_missing.clear();
     m_lost.clear();
     m_removals.clear();
@@ -133,7 +136,7 @@ void CloudSync::setPassword(const QString &masterPassword)
 {
     if (std::exchange(m_password, masterPassword) == masterPassword)
         return;
-    m_closed.clear();
+    m_known = {};
     // What it still seals would only open with the earlier password.
     endPass();
     changeStatus(
@@ -260,7 +263,7 @@ QCoro::Task<SyncReport> CloudSync::runPass()
         co_return report;
     const SyncPass::Settings settings = passSettings();
     m_pass = std::make_unique<SyncPass>(m_store, m_account.client(), m_vault,
-                                        m_ui.settings.settings(), settings, m_closed, token);
+                                        m_ui.settings.settings(), settings, m_known, token);
     report = co_await whileAlive(this, m_pass->run());
     m_pass.reset();
     if (report.isDone()) { // what the user has asked for meanwhile is left to the next pass
@@ -361,33 +364,40 @@ void CloudSync::uploadMissing()
     }
 }
 
-bool CloudSync::isInAccount(const SyncKind &kind, const EntryState &state) const
+// As far as this device knows without asking.
+bool CloudSync::isSynced(const SyncKind &kind, const EntryState &state) const
 {
-    return !state.isDirty && !state.notedTime.isNull() && !m_status.hasOtherPassword
+    return !state.isDirty && !state.notedTime.isNull()
         && !m_missing.contains(entryKey(kind, state.id));
 }
 
 QCoro::Task<OnlyHere> CloudSync::onlyHere()
 {
     OnlyHere found;
-    std::optional<CloudVersions> versions;
+    CloudVersions versions;
     try {
         versions = co_await whileAlive(this, readVersions());
     } catch (const BackendError &) {
         found.isUnsure = true;
     }
+    // Another password may be that of a new vault.
+    const bool isLastKnownGood
+        = !m_status.hasOtherPassword && !hadEarlierPassword(m_store.preferences);
     m_lost.clear();
     for (const SyncKind *kind : SyncKind::all()) {
         int count = 0;
         for (const EntryState &state :
              kind->states(m_store.store.database(), m_store.preferences)) {
             const QString key = entryKey(*kind, state.id);
-            const bool wasThere = isInAccount(*kind, state);
-            const bool isThere = found.isUnsure || (versions && versions->contains(key));
-            if (state.isDeleted || (wasThere && isThere))
+            const bool wasThere = isSynced(*kind, state);
+            const bool isThere
+                = found.isUnsure ? isLastKnownGood : versions.hold(key, state.notedTime);
+            if (!wasThere)
+                versions.sealedBefore.remove(key); // the version here counts, or its deletion
+            if (state.isDeleted || (wasThere && (isThere || versions.sealedBefore.contains(key))))
                 continue;
             ++count;
-            if (wasThere && versions)
+            if (wasThere && !found.isUnsure && !versions.times.contains(key))
                 m_lost.insert(key);
         }
         found.count += count;
@@ -399,6 +409,9 @@ QCoro::Task<OnlyHere> CloudSync::onlyHere()
             found.switchedOff.append(m_ui.translator.translate(kind->switchKey));
     }
     found.switchedOff.removeDuplicates();
+    // Whatever the switches say, and whether it is here or not.
+    found.count += int(versions.sealedBefore.size());
+    found.canUpload |= m_status.isOn && !versions.sealedBefore.isEmpty();
     co_return found;
 }
 
@@ -406,6 +419,7 @@ QCoro::Task<QString> CloudSync::upload()
 {
     m_missing += std::exchange(m_lost, {});
     countMissingAsNew();
+    m_known = {};
     const bool isDone = co_await whileAlive(this, syncNow());
     const QString reason = isDone ? QString() : hindrance();
     co_return reason;
@@ -434,7 +448,7 @@ QString CloudSync::hindrance() const
 QCoro::Task<bool> CloudSync::replaceClosed()
 {
     noteReplacing(replacingConsent());
-    m_closed.clear();
+    m_known = {};
     co_return co_await syncNow();
 }
 
@@ -505,7 +519,7 @@ void CloudSync::switchOn()
 QCoro::Task<CloudSync::SwitchedOff> CloudSync::switchOff(bool deletesData)
 {
     SwitchedOff result;
-    std::optional<CloudVersions> versions;
+    CloudVersions versions;
     if (deletesData) {
         try {
             versions = co_await whileAlive(this, readVersions());
@@ -529,7 +543,7 @@ QCoro::Task<CloudSync::SwitchedOff> CloudSync::switchOff(bool deletesData)
     }
     if (result.error.isEmpty() && deletesData) {
         try {
-            result.leftCount = deleteSynced(versions.value_or(CloudVersions()));
+            result.leftCount = deleteSynced(versions);
         } catch (const StoreError &error) {
             result.error = error.text();
         }
@@ -548,23 +562,40 @@ QCoro::Task<CloudSync::SwitchedOff> CloudSync::switchOff(bool deletesData)
     co_return result;
 }
 
-// What the account has at this moment. What was noted may be gone since: another device may have
-// begun a new vault. Then nothing there counts: this device may be the last that opens it.
-QCoro::Task<std::optional<CloudSync::CloudVersions>> CloudSync::readVersions()
+AccountPassword CloudSync::passwordOf(const VaultCopy &copy) const
+{
+    AccountPassword password{.present = m_password,
+                             .earlier = earlierPasswords(m_store.preferences, m_store.encryption)};
+    if (copy.payload.isEmpty() || copy.opensWith(m_password))
+        return password;
+    // A change that has not reached the account leaves it with a password that went out of use.
+    const bool isReplaced
+        = isSameMoment(copy.time, m_store.vaultService.replacedCopyTime()) || copy.isHalfEmptied();
+    password.owner = isReplaced ? AccountPassword::Nobody : AccountPassword::AnotherDevice;
+    return password;
+}
+
+// What the account has at this moment, which may be less than what was noted.
+QCoro::Task<CloudVersions> CloudSync::readVersions()
 {
     const VaultCopy copy = co_await whileAlive(this, m_vault.read());
-    if (!copy.opensWith(m_password)
-        && !isSameMoment(copy.time, m_store.vaultService.agreedCopyTime()))
-        co_return std::nullopt;
+    const AccountPassword password = passwordOf(copy);
+    const bool isSealedTwice
+        = password.owner != AccountPassword::ThisDevice || hadEarlierPassword(m_store.preferences);
     CloudVersions versions;
     for (const SyncKind *kind : SyncKind::all()) {
         TableRows rows(kind->cloudTable);
-        rows.equal(u"user_id"_s, m_account.userId()).columns = u"id,updated_at"_s;
+        rows.equal(u"user_id"_s, m_account.userId());
+        if (!isSealedTwice || !kind->isSealed())
+            rows.columns = u"id,updated_at"_s;
         const QJsonArray found
             = co_await whileAlive(this, m_account.client().select(ActFor::User, rows));
-        for (const QJsonValue version : found)
-            versions.insert(entryKey(*kind, version["id"_L1].toString()),
-                            version["updated_at"_L1].toString());
+        const auto add = [versions, kind, found, password] {
+            CloudVersions all = versions;
+            all.add(*kind, found, password);
+            return all;
+        };
+        versions = co_await whileAlive(this, onStoreWorker(add));
     }
     co_return versions;
 }
@@ -582,8 +613,10 @@ int CloudSync::deleteSynced(const CloudVersions &versions)
             for (const EntryState &state : kind->states(database, m_store.preferences)) {
                 if (state.isDeleted)
                     continue;
-                const bool isElsewhere = isWanted && isInAccount(*kind, state)
-                    && isSameMoment(versions.value(entryKey(*kind, state.id)), state.notedTime);
+                const QString key = entryKey(*kind, state.id);
+                const bool isElsewhere = isWanted && isSynced(*kind, state)
+                    && versions.hold(key, state.notedTime)
+                    && isSameMoment(versions.times.value(key), state.notedTime);
                 if (!isElsewhere || (isConnection && isInUse && isInUse(state.id))) {
                     ++leftCount;
                     continue;

@@ -3,6 +3,7 @@
 #include "flow/answer.h"
 #include "store/sync_service.h"
 #include "sync/account_vault.h"
+#include "sync/cloud_versions.h"
 #include "sync/sync_pass.h"
 #include "sync/sync_status.h"
 #include "ui/engine_objects.h"
@@ -85,10 +86,10 @@ private:
     QCoro::Task<void> takeRememberedPassword();
     void endPass();
     void updateStatus();
-    using CloudVersions = QHash<QString, QString>; // their times by entryKey()
-    QCoro::Task<std::optional<CloudVersions>> readVersions();
+    AccountPassword passwordOf(const VaultCopy &copy) const;
+    QCoro::Task<CloudVersions> readVersions();
     int deleteSynced(const CloudVersions &versions);
-    bool isInAccount(const SyncKind &kind, const EntryState &state) const;
+    bool isSynced(const SyncKind &kind, const EntryState &state) const;
     void countMissingAsNew();
     QString replacingConsent() const;
     bool isReplacing() const;
@@ -103,7 +104,7 @@ private:
     AccountVault m_vault;
     SyncStatus m_status;
     QString m_password;
-    ClosedVersions m_closed;
+    KnownAccount m_known;
     QSet<QString> m_missing;
     QSet<QString> m_lost; // more that the account has no longer, as onlyHere() has told
     QSet<QString> m_removals;

@@ -85,3 +85,11 @@ bool isSameMoment(const QString &one, const QString &other)
     const std::optional<qint64> moment = cloudMoment(one);
     return moment && moment == cloudMoment(other);
 }
+
+bool isBefore(const QString &one, const QString &other)
+{
+    if (one == other)
+        return false;
+    const std::optional<qint64> moment = cloudMoment(one);
+    return moment && moment < cloudMoment(other);
+}

@@ -10,3 +10,4 @@ std::optional<qint64> cloudMoment(const QString &text);
 
 // Whether both texts are times, and the same one.
 bool isSameMoment(const QString &one, const QString &other);
+bool isBefore(const QString &one, const QString &other);

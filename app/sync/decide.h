@@ -18,6 +18,7 @@ enum class There {
     Same, // a version with the content that is here
     New, // a version that nobody here has seen
     Closed, // a version that the master password does not open
+    Earlier, // one from before the noted version, in an account that was restored
 };
 
 enum class Step {

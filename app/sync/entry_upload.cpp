@@ -1,6 +1,7 @@
 #include "sync/entry_upload.h"
 
 #include "account/backend_client.h"
+#include "sync/cloud_time.h"
 #include "sync/pass_work.h"
 #include "sync/sync_log.h"
 
@@ -76,10 +77,10 @@ QCoro::Task<void> EntryUpload::send(Outgoing message)
             rows.equal(u"id"_s, message.sent.id)
                 .equal(u"user_id"_s, m_userId)
                 .equal(u"updated_at"_s, message.replacedTime);
-            if (message.verb == Outgoing::Update)
-                written = co_await m_work.wait(m_client.update(ActFor::User, rows, message.row));
-            else
+            if (message.verb == Outgoing::Delete)
                 written = co_await m_work.wait(m_client.remove(ActFor::User, rows));
+            else
+                written = co_await m_work.wait(m_client.update(ActFor::User, rows, message.row));
         }
     } catch (const BackendError &error) {
         if (error.kind != BackendError::Refused)
@@ -103,26 +104,40 @@ QCoro::Task<void> EntryUpload::send(Outgoing message)
         co_await noteAnswers();
 }
 
+// The content there is the same, whatever has become of the entry here.
+static void noteSealedAnew(SqliteDatabase &database, const DeletedQueries &deleted,
+                           const Outgoing &message)
+{
+    auto here = message.kind->find(database, deleted, message.sent.id);
+    if (!here || !isSameMoment(here->state.notedTime, message.replacedTime))
+        return;
+    here->state.notedTime = message.sent.notedTime;
+    message.kind->writeState(database, here->state);
+}
+
 QCoro::Task<void> EntryUpload::noteAnswers()
 {
     const QList<Outgoing> answered = std::exchange(m_answered, {});
     if (answered.isEmpty())
         co_return;
-    const auto note = [answered](SqliteDatabase &database) {
-        for (const Outgoing &message : answered) {
-            if (message.verb == Outgoing::Delete)
-                message.kind->forgetDeleted(database, {message.sent.id});
-            else
-                message.kind->noteSent(database, message.sent);
-        }
-        return true;
-    };
+    const auto note
+        = [answered, deleted = DeletedQueries(m_work.store.preferences)](SqliteDatabase &database) {
+              for (const Outgoing &message : answered) {
+                  if (message.verb == Outgoing::Delete)
+                      message.kind->forgetDeleted(database, {message.sent.id});
+                  else if (message.verb == Outgoing::SealAnew)
+                      noteSealedAnew(database, deleted, message);
+                  else
+                      message.kind->noteSent(database, message.sent);
+              }
+              return true;
+          };
     co_await m_work.write(note);
-    QHash<const SyncKind *, QStringList> deleted;
+    QHash<const SyncKind *, QStringList> deletions;
     for (const Outgoing &message : answered) {
         if (message.verb == Outgoing::Delete)
-            deleted[message.kind].append(message.sent.id);
+            deletions[message.kind].append(message.sent.id);
     }
-    for (const auto &[kind, ids] : deleted.asKeyValueRange())
+    for (const auto &[kind, ids] : deletions.asKeyValueRange())
         kind->forgetDeleted(m_work.store.preferences, ids);
 }

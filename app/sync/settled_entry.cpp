@@ -56,7 +56,6 @@ public:
         if (m_settled.step == Step::Leave && m_keys.replacesClosed && !m_settled.isUnreadable)
             m_settled.step = m_here.content ? Step::Send : Step::DeleteThere;
         take(here);
-        m_settled.isSealedAnew = m_needsSealing;
         return m_settled;
     }
 
@@ -66,16 +65,8 @@ private:
         if (!m_entry.row)
             return;
         m_there.content = m_kind.open(*m_entry.row, m_keys.password);
-        for (const QString &password : m_keys.earlierPasswords) {
-            if (m_there.content)
-                break;
-            m_there.content = m_kind.open(*m_entry.row, password);
-            m_needsSealing = m_there.content.has_value();
-        }
         if (m_there.content)
             m_there.fingerprint = fingerprintOf(*m_there.content, m_keys.deviceKey.key);
-        else if (isNoted()) // what it holds is known here
-            m_needsSealing = true;
     }
 
     void openHere()
@@ -116,6 +107,8 @@ private:
             return There::Absent;
         if (isNoted() && !isLost())
             return There::Noted;
+        if (isBefore(m_entry.cloudTime, m_state.notedTime) && !isLost())
+            return There::Earlier;
         if (!m_there.content)
             return There::Closed;
         if (!m_kind.canChange())
@@ -162,27 +155,23 @@ private:
             break;
         case Step::Send:
             sendVersionHere();
-            return;
+            break;
         case Step::KeepBoth:
             keepBoth();
-            return;
+            break;
         case Step::DeleteThere:
             deleteThere();
-            return;
+            break;
         case Step::Remove: // the next pass does, once no change seems to wait
             change([](EntryState &state) { state.isDirty = false; });
-            return;
+            break;
         case Step::Leave:
             if (here == Here::OfEarlierVault) // once it opens, or is gone, this version counts
                 countAsNeverSynced();
-            return;
+            break;
         case Step::Forget:
-            return;
+            break;
         }
-        if (m_needsSealing && m_entry.here && m_here.content && !m_settled.written)
-            send(*m_here.content, m_here.fingerprint, m_entry.cloudTime);
-        else if (m_needsSealing && m_settled.written)
-            send(*m_there.content, m_there.fingerprint, m_entry.cloudTime);
     }
 
     template <typename Change> void change(Change change)
@@ -312,7 +301,6 @@ private:
     Fingerprints m_seen;
     Version m_here;
     Version m_there;
-    bool m_needsSealing = false;
     SettledEntry m_settled;
 };
 

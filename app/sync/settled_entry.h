@@ -29,7 +29,7 @@ struct OpenEntry
 // One write to the account. It names the version that it replaces.
 struct Outgoing
 {
-    enum Verb { Insert, Update, Delete };
+    enum Verb { Insert, Update, SealAnew, Delete };
     Verb verb = Insert;
     const SyncKind *kind = nullptr;
     QString name;
@@ -51,7 +51,6 @@ struct SettledEntry
     std::optional<StoredEntry> older; // a version that becomes an entry of its own
     QList<Outgoing> outgoing;
     bool isUnreadable = false; // here, so that it cannot be sent
-    bool isSealedAnew = false; // it did not open with the present password
 };
 
 SettledEntry settle(const SyncKind &kind, const OpenEntry &entry, const SyncKeys &keys,

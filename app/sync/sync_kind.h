@@ -61,6 +61,8 @@ public:
     const ProfileLists list; // that shows them; none for saved queries
     const QString switchKey; // of the text beside the switch that isWanted() asks
     virtual bool isWanted(const AppSettings &settings) const = 0;
+    // Else its rows stand in the clear, and any password opens them.
+    bool isSealed() const { return !list.testFlag(ProfileList::Folders); }
     // Else an entry is never changed, only saved and deleted.
     virtual bool canChange() const { return true; }
     // Where two devices have changed an entry, the older version becomes one of its own.

@@ -6,6 +6,7 @@
 #include "sync/cloud_time.h"
 #include "sync/legacy_ids.h"
 #include "sync/linked_entries.h"
+#include "sync/password_change.h"
 #include "sync/sync_log.h"
 
 #include <QCoroTimer>
@@ -33,6 +34,13 @@ struct SyncPass::Table
     {
         return std::ranges::any_of(
             states, [](const EntryState &state) { return !state.notedTime.isNull(); });
+    }
+
+    bool hasEarlierVersion() const
+    {
+        return std::ranges::any_of(states, [this](const EntryState &state) {
+            return isBefore(times.value(state.id), state.notedTime);
+        });
     }
 
     // Something is missing there, or was changed by another device.
@@ -66,12 +74,12 @@ struct SyncPass::Part
 };
 
 SyncPass::SyncPass(StoreHolders &store, BackendClient &client, AccountVault &vault,
-                   const AppSettings &wanted, const Settings &settings, ClosedVersions &closed,
+                   const AppSettings &wanted, const Settings &settings, KnownAccount &known,
                    const CancelToken &token)
     : m_store(store)
     , m_client(client)
     , m_settings(settings)
-    , m_closed(closed)
+    , m_known(known)
     , m_work(store, token)
     , m_keys{.password = settings.password,
              .olderName = settings.olderName,
@@ -114,11 +122,11 @@ QCoro::Task<void> SyncPass::synchronise()
 {
     m_keys.deviceKey = m_store.encryption.deviceKey();
     m_keys.earlierPasswords = earlierPasswords(m_store.preferences, m_store.encryption);
-    m_readsAll = hadEarlierPassword(m_store.preferences) || m_settings.replacesClosed;
     co_await readStates();
     QCoro::Task<void> vaults = m_vaults.compare();
     QCoro::Task<void> versions = listVersions(); // the answers come side by side
     co_await std::move(vaults);
+    co_await finishPasswordChange();
     // A form that is open would save under the old ids.
     const ProfileLists renewed = m_store.writer.edited.isEmpty()
         ? renewLegacyIds(m_store.store, m_store.encryption, m_settings.isInUse)
@@ -129,6 +137,11 @@ QCoro::Task<void> SyncPass::synchronise()
     if (renewed || hasRenewedQueries)
         co_await readStates();
     co_await std::move(versions);
+    const bool isRestored = std::ranges::any_of(m_tables, [this](const Table &table) {
+        return m_vaults.isOfSameVault(*table.kind) && table.hasEarlierVersion();
+    });
+    if (isRestored)
+        co_await m_vaults.beginAnew();
     agreeAboutNewKinds();
     for (Table &table : m_tables)
         co_await readNewVersions(table);
@@ -144,9 +157,22 @@ QCoro::Task<void> SyncPass::synchronise()
     co_await m_upload.sendAll();
     if (!m_report.wantsAnother)
         m_vaults.noteAgreed(kinds());
-    const bool hasReadAll = m_readsAll && m_tables.size() == SyncKind::all().size();
-    if (hasReadAll && m_isAllOpen && !m_report.wantsAnother && m_report.problems.isEmpty())
-        forgetEarlierPasswords(m_store.preferences, m_store.encryption, m_keys.earlierPasswords);
+}
+
+// All versions get another time by that, so that the rest is left to the next pass.
+QCoro::Task<void> SyncPass::finishPasswordChange()
+{
+    if (!hadEarlierPassword(m_store.preferences))
+        co_return;
+    if (m_known.unsealed) {
+        m_report.problems += *m_known.unsealed;
+        co_return;
+    }
+    PasswordChange change(m_work, m_client, m_settings.userId, m_keys);
+    const SyncReport report = co_await change.finish();
+    if (!report.wantsAnother)
+        m_known.unsealed = report.problems;
+    throw PassEnded{SyncReport::Done};
 }
 
 QList<const SyncKind *> SyncPass::kinds() const
@@ -190,12 +216,14 @@ QCoro::Task<void> SyncPass::listVersions()
     }
 }
 
-// Whether a version of the account need not be read: it is the noted one, or does not open.
+// Whether a version of the account need not be read: it is the noted one or an earlier one, or does
+// not open.
 static bool isKnown(const ClosedVersions &closed, const QString &key, const QString &time,
                     const QString &notedTime)
 {
     const auto version = closed.constFind(key);
-    return isSameMoment(time, notedTime) || (version != closed.cend() && version->time == time);
+    return isSameMoment(time, notedTime) || isBefore(time, notedTime)
+        || (version != closed.cend() && version->time == time);
 }
 
 // The file holds much else about the entries, which takes a while to step over. Whatever is saved
@@ -258,11 +286,12 @@ QCoro::Task<void> SyncPass::readNewVersions(Table &table)
     for (const EntryState &state : std::as_const(table.states))
         noted.insert(state.id, table.unreadable.contains(state.id) ? QString() : state.notedTime);
     bool isWanted = false;
-    bool readsAll = m_readsAll;
+    bool readsAll = m_settings.replacesClosed;
     QString earliest;
     std::optional<qint64> from;
     for (const auto &[id, time] : table.times.asKeyValueRange()) {
-        if (isKnown(m_closed, entryKey(kind, id), time, noted.value(id)) && !m_readsAll)
+        if (isKnown(m_closed, entryKey(kind, id), time, noted.value(id))
+            && !m_settings.replacesClosed)
             continue;
         isWanted = true;
         const std::optional<qint64> moment = cloudMoment(time);
@@ -321,7 +350,10 @@ QList<OpenEntry> SyncPass::findOpen(const Table &table, QList<EntryState> &gone)
 QCoro::Task<void> SyncPass::removeHere(const Table &table, QList<EntryState> gone)
 {
     const SyncKind &kind = *table.kind;
-    const qsizetype count = std::ranges::count(table.states, false, &EntryState::isDeleted);
+    // Of those that the account had.
+    const qsizetype count = std::ranges::count_if(table.states, [](const EntryState &state) {
+        return !state.isDeleted && !state.notedTime.isNull();
+    });
     QList<EntryState> agreed;
     QList<EntryState> others;
     for (const EntryState &state : gone) {
@@ -473,8 +505,6 @@ QCoro::Task<void> SyncPass::apply(const SyncKind &kind, QList<SettledEntry> entr
         const SettledEntry &entry = entries[place];
         if (results[place] == Applied::Outdated || results[place] == Applied::WrittenWithLinked)
             m_report.wantsAnother = true;
-        if (results[place] != Applied::Outdated && entry.isSealedAnew)
-            m_isAllOpen = false;
         if (results[place] == Applied::Outdated || results[place] == Applied::Edited)
             continue;
         noteApplied(kind, entry);
@@ -509,7 +539,6 @@ void SyncPass::noteProblem(const SyncKind &kind, const SettledEntry &entry)
     version.time = entry.cloudTime;
     if (!entry.name.isEmpty())
         version.name = entry.name;
-    m_isAllOpen = false;
     m_report.problems.append({version.name, m_settings.closedText, true});
 }
 

@@ -18,6 +18,15 @@ struct ClosedVersion
 };
 using ClosedVersions = QHash<QString, ClosedVersion>; // by entryKey()
 
+// What the passes of one run know about the account, so that none has to find it out again.
+struct KnownAccount
+{
+    ClosedVersions closed;
+    // What the service did not let this device seal anew under the present master password. Nothing
+    // before it has tried.
+    std::optional<QList<SyncProblem>> unsealed;
+};
+
 // One exchange with the account: reads what is new there, decides for each entry, writes here, and
 // sends what is left to send. It may break off at any moment, and the next one goes on.
 class SyncPass : public QObject
@@ -38,7 +47,7 @@ public:
     };
 
     SyncPass(StoreHolders &store, BackendClient &client, AccountVault &vault,
-             const AppSettings &wanted, const Settings &settings, ClosedVersions &closed,
+             const AppSettings &wanted, const Settings &settings, KnownAccount &known,
              const CancelToken &token);
     ~SyncPass() override;
 
@@ -52,6 +61,7 @@ private:
     QCoro::Task<void> synchronise();
     QList<const SyncKind *> kinds() const;
     void agreeAboutNewKinds();
+    QCoro::Task<void> finishPasswordChange();
     QCoro::Task<void> readStates();
     QCoro::Task<void> findUnreadable();
     QCoro::Task<void> listVersions();
@@ -69,14 +79,13 @@ private:
     StoreHolders &m_store;
     BackendClient &m_client;
     const Settings m_settings;
-    ClosedVersions &m_closed;
+    KnownAccount &m_known;
+    ClosedVersions &m_closed = m_known.closed;
     SyncReport m_report;
     PassWork m_work;
     SyncKeys m_keys;
     VaultAgreement m_vaults;
     EntryUpload m_upload;
-    bool m_readsAll = false; // some of it may be sealed under an earlier password
-    bool m_isAllOpen = true;
     std::vector<Table> m_tables;
     ProfileLists m_touched;
 };

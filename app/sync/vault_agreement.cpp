@@ -52,7 +52,9 @@ QCoro::Task<void> VaultAgreement::compare()
     const VaultHere here = readHere();
     m_copyTime = copy.time;
     m_wasNoted = isSameMoment(copy.time, here.notedTime);
-    m_foundId = copy.vaultId(QStringList(m_keys.password) + m_keys.earlierPasswords);
+    const bool isRestored = isBefore(copy.time, here.notedTime);
+    if (!isRestored)
+        m_foundId = copy.vaultId(QStringList(m_keys.password) + m_keys.earlierPasswords);
     // Whoever replaces what does not open deletes what others may still have.
     m_vaultId = m_foundId.isEmpty() || m_keys.replacesClosed ? generateUuidV4() : m_foundId;
     const bool isReplaceable = here.isDirty && m_wasNoted;
@@ -99,6 +101,15 @@ QCoro::Task<void> VaultAgreement::replace(VaultCopy copy, VaultHere here, QStrin
         throw PassEnded{SyncReport::Done};
     m_copyTime = *time;
     co_await noteCopy(here, *time);
+}
+
+QCoro::Task<void> VaultAgreement::beginAnew()
+{
+    m_foundId.clear();
+    m_vaultId = generateUuidV4();
+    const VaultCopy copy{.exists = true, .time = m_copyTime};
+    const QString unchanged;
+    co_await replace(copy, readHere(), unchanged);
 }
 
 QCoro::Task<bool> VaultAgreement::isUnchanged()

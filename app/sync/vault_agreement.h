@@ -24,6 +24,9 @@ public:
     // False when another device has begun a new vault since compare(): what was read meanwhile may
     // be half of either.
     QCoro::Task<bool> isUnchanged();
+    // An account that was restored has lost more than what shows it. It counts as a new vault, here
+    // and on all other devices.
+    QCoro::Task<void> beginAnew();
     // From now on the entries of these kinds belong to the vault that the account has.
     void noteAgreed(const QList<const SyncKind *> &kinds);
 

@@ -134,7 +134,7 @@ QJsonArray TestBackend::requests(const QString &path)
 void TestBackend::fail(const QString &path, Fault fault, int number, int times)
 {
     static const char *const names[]
-        = {"silent", "held", "cut-before", "cut-after", "html", "status", "delay"};
+        = {"silent", "held", "cut-before", "cut-after", "html", "status", "delay", "none"};
     control(u"fault"_s,
             {{u"path"_s, path},
              {u"kind"_s, QString::fromLatin1(names[fault])},
@@ -160,4 +160,35 @@ QString TestBackend::query(const QString &sql)
     if (!client.waitForFinished(60'000) || client.exitCode() != 0)
         throw std::runtime_error("psql: " + client.readAllStandardError().toStdString());
     return QString::fromUtf8(client.readAllStandardOutput());
+}
+
+static QString forSyncedTables(const QString &userId, const QString &statements)
+{
+    return u"DO $$ DECLARE name text; BEGIN"
+           " FOR name IN SELECT relname FROM pg_class WHERE relnamespace = 'public'::regnamespace"
+           " AND relname IN ('folders', 'connections', 'ssh_clients', 'storage_hosts', 'ssh_keys',"
+           " 'saved_queries', 'vault_recovery_backups') LOOP %1 END LOOP; END $$"_s.arg(statements)
+               .replace(u"USER"_s, u'\'' + userId + u'\'');
+}
+
+void TestBackend::backUp(const QString &userId)
+{
+    query(u"CREATE SCHEMA IF NOT EXISTS backup; "_s
+          + forSyncedTables(
+              userId,
+              u"EXECUTE format('CREATE TABLE IF NOT EXISTS backup.%1$I (LIKE public.%1$I)', name);"
+              " EXECUTE format('DELETE FROM backup.%I WHERE user_id = $1', name) USING USER::uuid;"
+              " EXECUTE format('INSERT INTO backup.%1$I SELECT * FROM public.%1$I WHERE user_id = "
+              "$1',"
+              " name) USING USER::uuid;"_s));
+}
+
+void TestBackend::restore(const QString &userId)
+{
+    query(u"SET session_replication_role = replica; "_s // no trigger writes another time
+          + forSyncedTables(
+              userId,
+              u"EXECUTE format('DELETE FROM public.%I WHERE user_id = $1', name) USING USER::uuid;"
+              " EXECUTE format('INSERT INTO public.%1$I SELECT * FROM backup.%1$I"
+              " WHERE user_id = $1', name) USING USER::uuid;"_s));
 }

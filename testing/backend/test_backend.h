@@ -36,8 +36,9 @@ public:
     QJsonArray requests(const QString &path = {});
 
     // Silent: no answer. Held: none until release(). Both cuts close the connection without an
-    // answer. Status and Delay take a number.
-    enum Fault { Silent, Held, CutBeforeTheWork, CutAfterTheWork, Html, Status, Delay };
+    // answer. Status and Delay take a number. None: these requests come through, so that the next
+    // fault begins behind them.
+    enum Fault { Silent, Held, CutBeforeTheWork, CutAfterTheWork, Html, Status, Delay, None };
     void fail(const QString &path, Fault fault, int number = 0, int times = 1);
     void release();
     void stopFailing();
@@ -45,6 +46,11 @@ public:
     // What the owner of the tables reads or changes: "\t" between columns, a line for each row.
     // Throws std::runtime_error with the server's text.
     QString query(const QString &sql);
+
+    // The rows of a user that sync, and the copy of the vault. Later they are again as they were
+    // then, with their times.
+    void backUp(const QString &userId);
+    void restore(const QString &userId);
 
 private:
     TestBackend();

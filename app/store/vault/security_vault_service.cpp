@@ -144,9 +144,9 @@ bool SecurityVaultService::hasJoinedAccount() const
     return m_preferences.isOn(joinedKey);
 }
 
-QString SecurityVaultService::agreedCopyTime()
+QString SecurityVaultService::replacedCopyTime()
 {
-    return readColumn("CASE sync_dirty WHEN 0 THEN sync_last_cloud_updated_at END");
+    return readColumn("CASE sync_dirty WHEN 1 THEN sync_last_cloud_updated_at END");
 }
 
 QString SecurityVaultService::readColumn(const char *column)

@@ -74,9 +74,9 @@ public:
     // It took over the account's password at some time, so that its copy there may be of another
     // vault than what was synced here before.
     bool hasJoinedAccount() const;
-    // The time of the copy in the account that this vault has agreed with. Empty: there is none, or
-    // the password has changed here since.
-    QString agreedCopyTime();
+    // The time of the copy in the account that this vault is to replace, since its password has
+    // changed here. Empty where the two agree.
+    QString replacedCopyTime();
     QCoro::Task<AutoUnlock> resolveAutoUnlock();
     // False for a wrong password.
     QCoro::Task<bool> unlockWithPassword(QString masterPassword);

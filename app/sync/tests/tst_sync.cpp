@@ -59,6 +59,10 @@ private Q_SLOTS:
     void tellsWhereANewPasswordHolds();
     void tellsWhyASyncFailed();
     void sealsAnewWhatTheAccountHadBefore();
+    void finishesAChangeOfPassword_data();
+    void finishesAChangeOfPassword();
+    void readsNothingAgainForWhatStaysSealedBefore();
+    void keepsWhatARestoredAccountHasLost();
     void keepsWhatWasNotedMeanwhile();
     void notesNothingForTheNextAccount();
     void replacesWhatNobodyOpens_data();
@@ -69,6 +73,7 @@ private Q_SLOTS:
     void writesNothingOnceItWasStopped_data();
     void writesNothingOnceItWasStopped();
     void knowsWhatAnEraseWouldLose();
+    void losesNothingBehindAPasswordOfAnotherDevice();
     void knowsWhatAnotherDeviceTookFromTheAccount_data();
     void knowsWhatAnotherDeviceTookFromTheAccount();
     void renewsOldIdsBeforeTheFirstUpload();
@@ -115,14 +120,14 @@ void TestSync::decides_data()
     QTest::addColumn<QList<Step>>("steps");
     using enum Step;
     // The account has: nothing, the noted version, a seen one, the same content, a new one, a
-    // closed one.
-    QTest::newRow("absent") << QList<Step>{None, Take, Take, Take, Take, Leave};
-    QTest::newRow("unchanged") << QList<Step>{Remove, None, NoteTime, NoteTime, Take, Leave};
-    QTest::newRow("changed") << QList<Step>{Send, Send, Send, NoteTime, KeepBoth, Leave};
-    QTest::newRow("deleted") << QList<Step>{Forget,      DeleteThere, DeleteThere,
-                                            DeleteThere, TakeBack,    Leave};
+    // closed one, an earlier one.
+    QTest::newRow("absent") << QList<Step>{None, Take, Take, Take, Take, Leave, Take};
+    QTest::newRow("unchanged") << QList<Step>{Remove, None, NoteTime, NoteTime, Take, Leave, Send};
+    QTest::newRow("changed") << QList<Step>{Send, Send, Send, NoteTime, KeepBoth, Leave, Send};
+    QTest::newRow("deleted") << QList<Step>{Forget,   DeleteThere, DeleteThere, DeleteThere,
+                                            TakeBack, Leave,       DeleteThere};
     QTest::newRow("of an earlier vault")
-        << QList<Step>{Send, None, NoteTime, NoteTime, KeepBoth, Leave};
+        << QList<Step>{Send, None, NoteTime, NoteTime, KeepBoth, Leave, Send};
 }
 
 void TestSync::decides()
@@ -441,9 +446,16 @@ void TestSync::asksBeforeLargeRemovals()
     backend.setMostRows(1000);
 
     backend.query(loss);
+    // Those that the account never had tell nothing about its loss.
+    for (int i = 0; i < 6; ++i)
+        device.saveConnection(u"new"_s, u"x"_s);
     awaited(device.sync.syncNow());
     QCOMPARE(device.sync.status().missingCount, missing);
-    QCOMPARE(device.connections().size(), 7);
+    QCOMPARE(device.connections().size(), 13);
+    for (const ConnectionProfile &connection : QList(device.store.connections.list())) {
+        if (connection.name == u"new"_s)
+            device.store.connections.deleteConnection(connection.id);
+    }
     // The next run asks anew.
     awaited(device.sync.syncNow());
     QCOMPARE(device.sync.status().missingCount, missing);
@@ -813,6 +825,106 @@ void TestSync::sealsAnewWhatTheAccountHadBefore()
     QVERIFY(!a.preferences.values.contains(u"sync_earlier_passwords"_s));
 }
 
+void TestSync::finishesAChangeOfPassword_data()
+{
+    QTest::addColumn<int>("requests");
+    QTest::newRow("nothing breaks off") << 9999;
+    for (int requests = 1; requests < 18; ++requests)
+        QTest::addRow("broken off behind %d", requests) << requests;
+}
+
+void TestSync::finishesAChangeOfPassword()
+{
+    QFETCH(int, requests);
+    DeviceData data;
+    SyncDevice device(data);
+    device.signIn(email);
+    for (const QString &name : {u"1"_s, u"2"_s, u"3"_s})
+        device.saveConnection(name, u"x"_s);
+    device.store.sshKeys.addKey({{"name", "Key"}, {"private_key", "k"}});
+    awaited(device.sync.syncNow());
+    device.ui.settings.setSyncKeys(false);
+
+    device.setPassword(u"second password"_s);
+    backend.fail(u"/rest"_s, TestBackend::None, 0, requests);
+    backend.fail(u"/rest"_s, TestBackend::CutBeforeTheWork, 0, 9999);
+    awaited(device.sync.syncNow());
+    backend.stopFailing();
+    const OnlyHere before = awaited(device.sync.onlyHere());
+    QCOMPARE(before.switchedOff, QStringList());
+    QCOMPARE(before.canUpload, before.count > 0);
+    // What is told to be in the account opens there.
+    const auto countOpen = [this] {
+        DeviceData other;
+        other.password = u"second password"_s;
+        SyncDevice fresh(other);
+        fresh.signIn(email);
+        awaited(fresh.sync.syncNow());
+        return fresh.content().size();
+    };
+    QCOMPARE(countOpen(), 4 - before.count);
+
+    QVERIFY(device.sync.status().hasWaiting || before.count == 0);
+    QCOMPARE(awaited(device.sync.upload()), QString());
+    QCOMPARE(awaited(device.sync.onlyHere()).count, 0);
+    QVERIFY(!device.sync.status().hasWaiting);
+    QCOMPARE(countOpen(), 4);
+}
+
+void TestSync::readsNothingAgainForWhatStaysSealedBefore()
+{
+    DeviceData data;
+    SyncDevice device(data);
+    device.signIn(email);
+    for (const QString &name : {u"fine"_s, u"refused"_s})
+        device.saveConnection(name, u"x"_s);
+    awaited(device.sync.syncNow());
+    backend.query(u"ALTER TABLE connections"
+                  " ADD CONSTRAINT no_change CHECK (name <> 'refused') NOT VALID"_s);
+    device.setPassword(u"second password"_s);
+    awaited(device.sync.syncNow());
+    const qsizetype before = backend.requests().size();
+    QVERIFY(!awaited(device.sync.syncNow()));
+    QCOMPARE(backend.requests().size() - before, 8);
+    QCOMPARE(device.sync.status().problems.size(), 1);
+    QCOMPARE(awaited(device.sync.onlyHere()).count, 1);
+
+    backend.query(u"ALTER TABLE connections DROP CONSTRAINT no_change"_s);
+    QCOMPARE(awaited(device.sync.upload()), QString());
+    QCOMPARE(awaited(device.sync.onlyHere()).count, 0);
+}
+
+void TestSync::keepsWhatARestoredAccountHasLost()
+{
+    TwoDevices devices(email);
+    const QString changed = devices.a.saveConnection(u"Changed"_s, u"1"_s);
+    for (const QString &name : {u"1"_s, u"2"_s, u"3"_s})
+        devices.a.saveConnection(name, u"x"_s);
+    devices.syncBoth();
+    backend.backUp(userId);
+    devices.a.changeSecret(changed, u"2"_s);
+    devices.a.saveConnection(u"New"_s, u"x"_s);
+    devices.a.store.folders.addFolder(u"New"_s, u"connection"_s);
+    devices.syncBoth();
+    backend.restore(userId);
+
+    // The link breaks off when nothing but the earlier version has been sent over.
+    backend.fail(u"/rest/folders"_s, TestBackend::None, 0, 1);
+    backend.fail(u"/rest/folders"_s, TestBackend::CutBeforeTheWork, 0, 99);
+    awaited(devices.b.sync.syncNow());
+    backend.stopFailing();
+    devices.syncBoth();
+    const QStringList kept{u"1 x"_s, u"2 x"_s, u"3 x"_s, u"Changed 2"_s, u"New x"_s};
+    QCOMPARE(devices.a.connections(), kept);
+    QCOMPARE(devices.b.connections(), kept);
+    QCOMPARE(devices.a.content(), devices.b.content());
+    QCOMPARE(count(u"folders"_s), u"1"_s);
+    // From now on a deletion is one again.
+    devices.a.store.connections.deleteConnection(changed);
+    devices.syncBoth();
+    QCOMPARE(devices.b.connections().size(), 4);
+}
+
 void TestSync::keepsWhatWasNotedMeanwhile()
 {
     StandInPreferences preferences;
@@ -1013,6 +1125,22 @@ void TestSync::knowsWhatAnEraseWouldLose()
     entries = awaited(device.sync.onlyHere());
     QCOMPARE(entries.count, 1);
     QVERIFY(!entries.canUpload);
+}
+
+// Only the password is another one.
+void TestSync::losesNothingBehindAPasswordOfAnotherDevice()
+{
+    TwoDevices devices(email);
+    const QString id = devices.a.saveConnection(u"1"_s, u"x"_s);
+    devices.a.saveConnection(u"2"_s, u"x"_s);
+    devices.syncBoth();
+    devices.a.setPassword(u"second password"_s);
+    awaited(devices.a.sync.syncNow());
+    awaited(devices.b.sync.syncNow());
+    QVERIFY(devices.b.sync.status().hasOtherPassword);
+    QCOMPARE(awaited(devices.b.sync.onlyHere()).count, 0);
+    devices.b.changeSecret(id, u"y"_s);
+    QCOMPARE(awaited(devices.b.sync.onlyHere()).count, 1);
 }
 
 void TestSync::knowsWhatAnotherDeviceTookFromTheAccount_data()

@@ -2,7 +2,9 @@
 
 #include "store/history/query_history_notifier.h"
 #include "store/profiles/clear_saved_data.h"
+#include "sync/cloud_time.h"
 
+#include <QJsonDocument>
 #include <QLoggingCategory>
 #include <QRandomGenerator>
 
@@ -34,7 +36,7 @@ public:
         , m_email(u"random%1@example.com"_s.arg(seed))
         , m_hasAccountSteps(hasAccountSteps)
     {
-        TestBackend::instance().addAccount(m_email, testAccountPassword());
+        m_userId = TestBackend::instance().addAccount(m_email, testAccountPassword());
         for (int place = 0; place < deviceCount; ++place) {
             m_data.push_back(std::make_unique<DeviceData>());
             m_devices.push_back(std::make_unique<SyncDevice>(*m_data.back()));
@@ -52,13 +54,19 @@ public:
     {
         TestBackend::instance().stopFailing();
         TestBackend::instance().release();
+        for (const auto &device : m_devices) {
+            for (int place = 0; place < 5; ++place)
+                flip(*device, place, true);
+        }
         // The last round finds nothing to do.
         bool wasSettled = false;
         for (int round = 0; round < 8 && !wasSettled; ++round) {
             wasSettled = isSettled();
             for (const auto &device : m_devices) {
                 follow(*device);
-                removeMissing(*device);
+                answerMissing(*device);
+                if (m_mayBeClosed && device->sync.status().closedCount > 0)
+                    replace(*device);
             }
         }
     }
@@ -96,7 +104,7 @@ public:
             const QString secret = secretOf(entry);
             present.insert(secret);
             const bool isOlder = entry["name"].toString().contains(u"older version"_s);
-            const bool mayBeBack = m_hasEndedSending || m_hasNewVault || isOlder
+            const bool mayBeBack = m_hasEndedSending || m_hasNewVault || m_isRestored || isOlder
                 || m_saves.savedAgain.contains(secret) || m_saves.moved.contains(secret);
             if (m_saves.deleted.contains(secret) && !mayBeBack)
                 QFAIL(qPrintable(secret + u" was deleted and is back"_s));
@@ -128,7 +136,9 @@ private:
     static QString secretOf(const QJsonObject &content)
     {
         const QJsonObject details = content["encrypted_details"].toObject();
-        return details.isEmpty() ? content["query"].toString() : details["password"].toString();
+        if (!details.isEmpty())
+            return details["password"].toString();
+        return content[content.contains("query") ? "query" : "encrypted_private_key"].toString();
     }
 
     SyncDevice &device() { return *m_devices[below(int(m_devices.size()))]; }
@@ -136,12 +146,12 @@ private:
     void takeStep()
     {
         SyncDevice &here = device();
-        if (m_hasAccountSteps && below(7) == 0) {
-            takeAccountStep(here, below(7));
+        if (m_hasAccountSteps && below(6) == 0) {
+            takeAccountStep(here, below(16));
             return;
         }
         const int kind = below(100);
-        qCDebug(walkLog, "device %d, step %d", int(&here.data == m_data[0].get()), kind);
+        tell(here, u"step %1"_s.arg(kind));
         if (kind < 14) {
             const QString save = m_saves.next();
             m_saves.all.insert(save);
@@ -154,7 +164,7 @@ private:
         } else if (kind < 69) {
             // Only who has the account's password may change it for all.
             if (!here.sync.status().hasOtherPassword)
-                here.setPassword(nextPassword());
+                changePassword(here);
         } else if (kind < 72 && m_meetsByChance) {
             restart(here);
         } else if (kind < 80) {
@@ -170,8 +180,38 @@ private:
         } else {
             follow(here);
             if (below(2) == 0)
-                removeMissing(here);
+                answerMissing(here);
         }
+    }
+
+    void tell(const SyncDevice &here, const QString &what) const
+    {
+        const auto device
+            = std::ranges::find(m_data, &here.data, &std::unique_ptr<DeviceData>::get);
+        qCDebug(walkLog, "device %d: %ls", int(device - m_data.begin()), qUtf16Printable(what));
+    }
+
+    // Half of the time the link breaks off somewhere in the sync that follows.
+    void changePassword(SyncDevice &here)
+    {
+        here.setPassword(nextPassword());
+        tell(here, u"another master password, "_s + here.data.password);
+        if (below(2) == 0)
+            breakOff(here);
+    }
+
+    // Some requests come through, and no more.
+    void breakOff(SyncDevice &here)
+    {
+        static constexpr TestBackend::Fault faults[]
+            = {TestBackend::Html, TestBackend::CutBeforeTheWork, TestBackend::CutAfterTheWork};
+        const int through = 1 + below(30);
+        const TestBackend::Fault fault = faults[below(3)];
+        tell(here, u"the link breaks off behind %1 requests, %2"_s.arg(through).arg(fault));
+        TestBackend::instance().fail(u"/rest"_s, TestBackend::None, 0, through);
+        TestBackend::instance().fail(u"/rest"_s, fault, 0, 9999);
+        awaited(here.sync.syncNow());
+        TestBackend::instance().stopFailing();
     }
 
     // The user sees what the form shows, whatever comes until it is saved.
@@ -221,7 +261,9 @@ private:
                     m_saves.moved.insert(connection.map()["password"].toString());
             }
             here.store.folders.removeFolder(folder);
-        } else if (kind < 58 && one) {
+        } else if (kind < 56) {
+            changeKeys(here);
+        } else if (kind < 59 && one) {
             const QString secret = one->map()["password"].toString();
             qCDebug(walkLog, "%ls: deletes %ls", qUtf16Printable(id), qUtf16Printable(secret));
             m_saves.deleted.insert(secret);
@@ -231,18 +273,40 @@ private:
         }
     }
 
-    void removeMissing(SyncDevice &here)
+    void changeKeys(SyncDevice &here)
+    {
+        SshKeysNotifier &keys = here.store.sshKeys;
+        keys.load();
+        if (keys.list().isEmpty() || below(3) > 0) {
+            const QString save = m_saves.next();
+            m_saves.all.insert(save);
+            keys.addKey({{"name", "k"}, {"private_key", save}});
+            return;
+        }
+        const QString id = keys.list().first().id;
+        m_saves.deleted.insert(secretOf(here.content()[u"ssh_keys/"_s + id]));
+        keys.deleteKey(id);
+    }
+
+    // Whoever knows that the account was restored wants to keep them.
+    void answerMissing(SyncDevice &here)
     {
         if (here.sync.status().missingCount == 0)
             return;
-        here.sync.removeMissing();
+        if (m_isRestored) {
+            tell(here, u"uploads the missing again"_s);
+            here.sync.uploadMissing();
+        } else {
+            tell(here, u"removes the missing"_s);
+            here.sync.removeMissing();
+        }
         awaited(here.sync.syncNow());
     }
 
     // What a user does to the account, to the vault, or to all that a device has.
     void takeAccountStep(SyncDevice &here, int kind)
     {
-        qCDebug(walkLog, "device %d, account step %d", int(&here.data == m_data[0].get()), kind);
+        tell(here, u"account step %1"_s.arg(kind));
         here.signIn(m_email); // another device may have ended the session
         switch (kind) {
         case 0:
@@ -255,21 +319,17 @@ private:
             m_saves.deleted += nowhere();
             break;
         case 1:
-            m_hasNewVault = true;
-            here.startOver(nextPassword());
-            // What the user has agreed to counts until it is done.
-            for (int attempt = 0; attempt < 5 && !here.sync.status().isDone(); ++attempt)
-                awaited(here.sync.syncNow());
-            m_saves.deleted += nowhere();
+            startOver(here);
             break;
         case 2:
             here.store.store.transaction([&] {
-                m_saves.deleted += secretsOn(here);
+                const QSet<QString> before = secretsOn(here);
                 clearAppData(here);
+                m_saves.deleted += before - secretsOn(here);
             });
             break;
         case 3:
-            if (!isAllInAccount(here))
+            if (!isNothingOnlyHere(here))
                 return;
             awaited(here.account.signOut());
             clearAppData(here);
@@ -280,12 +340,159 @@ private:
             awaited(here.sync.switchOff(kind == 5));
             break;
         case 6:
-            if (!isAllInAccount(here))
+        case 7:
+            if (below(2) == 0)
+                awaited(here.sync.upload());
+            if (!isNothingOnlyHere(here))
                 return;
+            tell(here, u"logs out and erases"_s);
+            m_saves.deleted += secretsOn(here) & m_replaced;
             awaited(here.account.logOutAndErase());
             startAgain(here).signIn(m_email);
             break;
+        case 8:
+        case 9:
+        case 10:
+            flip(here, below(5), below(2) == 0);
+            break;
+        case 11:
+            if (here.sync.status().closedCount > 0)
+                replace(here);
+            break;
+        case 12:
+        case 13:
+            m_backup ? restoreAccount() : backUpAccount();
+            break;
+        case 14:
+        case 15:
+            m_copy.of == &here.data ? restoreDevice(here) : backUpDevice(here);
+            break;
         }
+    }
+
+    // What the dialog of "Log Out & Erase" says.
+    static bool isNothingOnlyHere(SyncDevice &here)
+    {
+        const OnlyHere entries = awaited(here.sync.onlyHere());
+        return entries.count == 0 && !entries.isUnsure;
+    }
+
+    void flip(SyncDevice &here, int place, bool isOn)
+    {
+        using Flip = void (SettingsNotifier::*)(bool);
+        static constexpr Flip switches[]
+            = {&SettingsNotifier::setSyncConnections, &SettingsNotifier::setSyncKeys,
+               &SettingsNotifier::setSyncSavedQueries, &SettingsNotifier::setSyncSshClients,
+               &SettingsNotifier::setSyncStorageHosts};
+        (here.ui.settings.*switches[place])(isOn);
+    }
+
+    // Over what this device cannot open, which the user agrees to.
+    void startOver(SyncDevice &here)
+    {
+        m_hasNewVault = m_mayBeClosed = true;
+        const QSet<QString> before = secretsInAccount();
+        here.startOver(nextPassword());
+        // What the user has agreed to counts until it is done.
+        for (int attempt = 0; attempt < 5 && !here.sync.status().isDone(); ++attempt)
+            awaited(here.sync.syncNow());
+        m_saves.deleted += nowhere();
+        m_replaced += before - secretsInAccount();
+    }
+
+    void replace(SyncDevice &here)
+    {
+        tell(here, u"replaces what does not open"_s);
+        m_hasNewVault = true;
+        const QSet<QString> before = secretsInAccount();
+        awaited(here.sync.replaceClosed());
+        m_saves.deleted += nowhere();
+        m_replaced += before - secretsInAccount();
+    }
+
+    void backUpAccount()
+    {
+        TestBackend::instance().backUp(m_userId);
+        m_backup = versionsInAccount();
+    }
+
+    // Only where each device can see it: a loss beside which nothing is older than before looks
+    // like deletions.
+    void restoreAccount()
+    {
+        for (const auto &device : m_devices) {
+            bool hasLost = false;
+            bool hasEarlier = false;
+            for (const SyncKind *kind : SyncKind::all()) {
+                for (const EntryState &state :
+                     kind->states(device->store.store.database(), device->preferences)) {
+                    if (state.notedTime.isNull())
+                        continue;
+                    const auto version = m_backup->constFind(entryKey(*kind, state.id));
+                    hasLost |= version == m_backup->cend();
+                    hasEarlier |= version != m_backup->cend()
+                        && cloudMoment(*version) < cloudMoment(state.notedTime)
+                        && kind->isWanted(device->ui.settings.settings());
+                }
+            }
+            if (hasLost && !hasEarlier)
+                return;
+        }
+        tell(*m_devices.front(), u"the account is restored"_s);
+        m_isRestored = m_mayBeClosed = true;
+        TestBackend::instance().restore(m_userId);
+        m_backup.reset();
+        m_saves.deleted += nowhere();
+        if (below(2) == 0)
+            breakOff(device());
+        for (const auto &device : m_devices)
+            follow(*device);
+    }
+
+    struct DeviceCopy
+    {
+        DeviceData *of = nullptr;
+        QHash<QString, QByteArray> files;
+        QHash<QString, QVariant> preferences;
+        QHash<QString, QString> secrets;
+        QString password;
+    };
+
+    void backUpDevice(SyncDevice &here)
+    {
+        startAgain(here, [this](DeviceData &data) {
+            m_copy = {&data, {}, data.preferences, data.secrets, data.password};
+            for (const QFileInfo &info : QDir(data.folder.path()).entryInfoList(QDir::Files)) {
+                QFile file(info.filePath());
+                QVERIFY(file.open(QIODevice::ReadOnly));
+                m_copy.files.insert(info.fileName(), file.readAll());
+            }
+        });
+    }
+
+    // The saved data go with the preferences. The key store has a backup of its own.
+    void restoreDevice(SyncDevice &here)
+    {
+        const bool isKeyStore = below(3) == 0;
+        tell(here, isKeyStore ? u"its key store is restored"_s : u"its data are restored"_s);
+        startAgain(here, [this, isKeyStore](DeviceData &data) {
+            if (isKeyStore) {
+                data.secrets = m_copy.secrets;
+                return;
+            }
+            data.preferences = m_copy.preferences;
+            data.password = m_copy.password;
+            const QDir folder(data.folder.path());
+            for (const QString &name : folder.entryList(QDir::Files))
+                QFile::remove(folder.filePath(name));
+            for (const auto &[name, content] : m_copy.files.asKeyValueRange()) {
+                QFile file(folder.filePath(name));
+                QVERIFY(file.open(QIODevice::WriteOnly));
+                file.write(content);
+            }
+        });
+        m_isRestored = true;
+        m_saves.deleted += nowhere();
     }
 
     // Part of what the account had is gone then, and no password opens the rest.
@@ -313,20 +520,50 @@ private:
         return secrets;
     }
 
-    // What no device has: the account had it alone, or the device that was emptied.
+    // What the account had alone, or the device that was emptied.
     QSet<QString> nowhere()
     {
-        QSet<QString> saves = m_saves.all;
+        QSet<QString> saves = m_saves.all - secretsInAccount();
         for (const auto &device : m_devices)
             saves -= secretsOn(*device);
         return saves;
     }
 
-    bool isAllInAccount(SyncDevice &here)
+    // Whatever password seals it.
+    QSet<QString> secretsInAccount()
     {
-        follow(here);
-        return here.sync.status().isDone() && !here.sync.status().hasWaiting
-            && here.sync.status().missingCount == 0;
+        QSet<QString> secrets;
+        readAccount([&](const SyncKind &kind, const QJsonObject &row) {
+            for (const QString &password : std::as_const(m_passwords)) {
+                if (const auto content = kind.open(row, password))
+                    secrets.insert(secretOf(*content));
+            }
+        });
+        return secrets;
+    }
+
+    QHash<QString, QString> versionsInAccount()
+    {
+        QHash<QString, QString> times;
+        readAccount([&](const SyncKind &kind, const QJsonObject &row) {
+            times.insert(entryKey(kind, row["id"].toString()), row["updated_at"].toString());
+        });
+        return times;
+    }
+
+    template <typename Take> void readAccount(Take take)
+    {
+        QStringList tables;
+        for (const SyncKind *kind : SyncKind::all())
+            tables.append(u"SELECT '%1', row_to_json(r) FROM %1 r WHERE user_id = '%2'"_s.arg(
+                kind->cloudTable, m_userId));
+        const QString rows = TestBackend::instance().query(tables.join(u" UNION ALL "_s));
+        for (const QString &line : rows.split(u'\n', Qt::SkipEmptyParts)) {
+            const QString table = line.section(u'\t', 0, 0);
+            const auto kind = std::ranges::find(SyncKind::all(), table,
+                                                [](auto *one) { return one->cloudTable; });
+            take(**kind, QJsonDocument::fromJson(line.section(u'\t', 1).toUtf8()).object());
+        }
     }
 
     // As the dialog does.
@@ -392,11 +629,13 @@ private:
         }
     }
 
-    SyncDevice &startAgain(const SyncDevice &here)
+    SyncDevice &startAgain(
+        const SyncDevice &here, const std::function<void(DeviceData &)> &between = [](auto &) {})
     {
         const auto device = std::ranges::find(m_devices, &here, &std::unique_ptr<SyncDevice>::get);
         DeviceData &data = here.data;
         device->reset();
+        between(data);
         *device = std::make_unique<SyncDevice>(data);
         return **device;
     }
@@ -435,12 +674,18 @@ private:
 
     QRandomGenerator m_random;
     const QString m_email;
+    QString m_userId;
     const bool m_hasAccountSteps;
     std::vector<std::unique_ptr<DeviceData>> m_data;
     std::vector<std::unique_ptr<SyncDevice>> m_devices;
     Saves m_saves;
     QStringList m_passwords{DeviceData().password};
+    QSet<QString> m_replaced; // in the account, by a user who could not open them there
+    std::optional<QHash<QString, QString>> m_backup; // of the account: the times by entryKey()
+    DeviceCopy m_copy;
     bool m_hasNewVault = false; // the account cannot tell what was deleted before
+    bool m_isRestored = false; // the same
+    bool m_mayBeClosed = false; // some of the account, by a password that no device has any more
     bool m_hasEndedSending = false; // nobody knows whether the service has read it
     // Who meets whom then depends on the machine, so that only a search for faults takes these
     // steps.
