@@ -104,12 +104,13 @@ QCoro::Task<void> EntryUpload::send(Outgoing message)
         co_await noteAnswers();
 }
 
-// The content there is the same, whatever has become of the entry here.
+// Whatever has become of the entry here, no later version than the noted one was replaced.
 static void noteSealedAnew(SqliteDatabase &database, const DeletedQueries &deleted,
                            const Outgoing &message)
 {
     auto here = message.kind->find(database, deleted, message.sent.id);
-    if (!here || !isSameMoment(here->state.notedTime, message.replacedTime))
+    if (!here || here->state.notedTime.isNull()
+        || isBefore(here->state.notedTime, message.replacedTime))
         return;
     here->state.notedTime = message.sent.notedTime;
     message.kind->writeState(database, here->state);

@@ -19,20 +19,22 @@ PasswordChange::PasswordChange(PassWork &work, BackendClient &client, const QStr
     , m_keys(keys)
 { }
 
-// Where no known password opens the version there, the same one may be here.
-static std::optional<QJsonObject> contentHere(const SyncKind &kind,
-                                              const std::optional<StoredEntry> &here,
-                                              const QString &cloudTime, const DeviceKey &deviceKey)
+// The version that the account had last, or nothing where that is not the one here. What it has now
+// may be an earlier one, if it was restored.
+static std::optional<QJsonObject> latestHere(const SyncKind &kind,
+                                             const std::optional<StoredEntry> &here,
+                                             const QString &cloudTime, const DeviceKey &deviceKey)
 {
-    if (!here || here->state.isDeleted || !isSameMoment(here->state.notedTime, cloudTime))
+    if (!here || here->state.isDeleted || here->state.notedTime.isNull()
+        || isBefore(here->state.notedTime, cloudTime))
         return std::nullopt;
     EncryptionService encryption;
     encryption.setKeyMaterial(deviceKey);
     try {
         const QJsonObject content = kind.contentOf(here->values, encryption);
-        const bool isNoted = !kind.canChange()
+        const bool isUnchanged = !kind.canChange()
             || Fingerprints(here->state.seen).noted == fingerprintOf(content, deviceKey.key);
-        return isNoted ? std::optional(content) : std::nullopt;
+        return isUnchanged ? std::optional(content) : std::nullopt;
     } catch (const StoreError &) {
         return std::nullopt;
     }
@@ -48,40 +50,44 @@ static std::optional<QJsonObject> openEarlier(const SyncKind &kind, const QJsonO
     return std::nullopt;
 }
 
+static QList<Outgoing> sealAnew(SqliteDatabase &database, const DeletedQueries &deleted,
+                                const SyncKind &kind, const QJsonArray &rows, const SyncKeys &keys)
+{
+    QList<Outgoing> messages;
+    for (const QJsonValue value : rows) {
+        const QJsonObject row = value.toObject();
+        if (kind.open(row, keys.password))
+            continue;
+        const QString id = row["id"_L1].toString();
+        const QString time = row["updated_at"_L1].toString();
+        auto content = latestHere(kind, kind.find(database, deleted, id), time, keys.deviceKey);
+        if (!content)
+            content = openEarlier(kind, row, keys.earlierPasswords);
+        if (content)
+            messages.append({.verb = Outgoing::SealAnew,
+                             .kind = &kind,
+                             .name = kind.nameOf(*content),
+                             .replacedTime = time,
+                             .row = kind.seal(id, *content, keys.password),
+                             .sent = {.id = id}});
+    }
+    return messages;
+}
+
 QCoro::Task<SyncReport> PasswordChange::finish()
 {
     SyncReport report;
     EntryUpload upload(m_work, m_client, m_userId, report);
+    const DeletedQueries deleted(m_work.store.preferences);
     for (const SyncKind *kind : SyncKind::all()) {
         if (!kind->isSealed())
             continue;
         TableRows all(kind->cloudTable);
         all.equal(u"user_id"_s, m_userId);
         const QJsonArray rows = co_await m_work.wait(m_client.select(ActFor::User, all));
-        const auto seal
-            = [kind, rows, keys = m_keys,
-               deleted = DeletedQueries(m_work.store.preferences)](SqliteDatabase &database) {
-                  QList<Outgoing> messages;
-                  for (const QJsonValue value : rows) {
-                      const QJsonObject row = value.toObject();
-                      if (kind->open(row, keys.password))
-                          continue;
-                      const QString id = row["id"_L1].toString();
-                      const QString time = row["updated_at"_L1].toString();
-                      auto content = openEarlier(*kind, row, keys.earlierPasswords);
-                      if (!content)
-                          content = contentHere(*kind, kind->find(database, deleted, id), time,
-                                                keys.deviceKey);
-                      if (content)
-                          messages.append({.verb = Outgoing::SealAnew,
-                                           .kind = kind,
-                                           .name = kind->nameOf(*content),
-                                           .replacedTime = time,
-                                           .row = kind->seal(id, *content, keys.password),
-                                           .sent = {.id = id}});
-                  }
-                  return messages;
-              };
+        const auto seal = [deleted, kind, rows, keys = m_keys](SqliteDatabase &database) {
+            return sealAnew(database, deleted, *kind, rows, keys);
+        };
         const QList<Outgoing> messages = co_await m_work.wait(m_work.store.store.beside(seal));
         upload.add(messages);
         co_await upload.sendAll();

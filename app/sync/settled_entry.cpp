@@ -56,6 +56,7 @@ public:
         if (m_settled.step == Step::Leave && m_keys.replacesClosed && !m_settled.isUnreadable)
             m_settled.step = m_here.content ? Step::Send : Step::DeleteThere;
         take(here);
+        m_settled.isSealedAnew = m_needsSealing;
         return m_settled;
     }
 
@@ -65,8 +66,16 @@ private:
         if (!m_entry.row)
             return;
         m_there.content = m_kind.open(*m_entry.row, m_keys.password);
+        for (const QString &password : m_keys.earlierPasswords) {
+            if (m_there.content)
+                break;
+            m_there.content = m_kind.open(*m_entry.row, password);
+            m_needsSealing = m_there.content.has_value();
+        }
         if (m_there.content)
             m_there.fingerprint = fingerprintOf(*m_there.content, m_keys.deviceKey.key);
+        else if (isNoted()) // what it holds is known here
+            m_needsSealing = true;
     }
 
     void openHere()
@@ -155,23 +164,27 @@ private:
             break;
         case Step::Send:
             sendVersionHere();
-            break;
+            return;
         case Step::KeepBoth:
             keepBoth();
-            break;
+            return;
         case Step::DeleteThere:
             deleteThere();
-            break;
+            return;
         case Step::Remove: // the next pass does, once no change seems to wait
             change([](EntryState &state) { state.isDirty = false; });
-            break;
+            return;
         case Step::Leave:
             if (here == Here::OfEarlierVault) // once it opens, or is gone, this version counts
                 countAsNeverSynced();
-            break;
+            return;
         case Step::Forget:
-            break;
+            return;
         }
+        if (m_needsSealing && m_entry.here && m_here.content && !m_settled.written)
+            send(*m_here.content, m_here.fingerprint, m_entry.cloudTime);
+        else if (m_needsSealing && m_settled.written)
+            send(*m_there.content, m_there.fingerprint, m_entry.cloudTime);
     }
 
     template <typename Change> void change(Change change)
@@ -301,6 +314,7 @@ private:
     Fingerprints m_seen;
     Version m_here;
     Version m_there;
+    bool m_needsSealing = false;
     SettledEntry m_settled;
 };
 

@@ -51,6 +51,7 @@ struct SettledEntry
     std::optional<StoredEntry> older; // a version that becomes an entry of its own
     QList<Outgoing> outgoing;
     bool isUnreadable = false; // here, so that it cannot be sent
+    bool isSealedAnew = false; // it did not open with the present password
 };
 
 SettledEntry settle(const SyncKind &kind, const OpenEntry &entry, const SyncKeys &keys,

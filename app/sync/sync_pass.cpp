@@ -22,6 +22,7 @@ static constexpr qsizetype rowsAtOnce = 500;
 struct SyncPass::Table
 {
     const SyncKind *kind;
+    bool isWanted;
     QList<EntryState> states; // of those here, when the pass began
     QHash<QString, QString> times; // by id, of the versions there
     QHash<QString, QJsonObject> rows; // those that were read
@@ -87,10 +88,8 @@ SyncPass::SyncPass(StoreHolders &store, BackendClient &client, AccountVault &vau
     , m_vaults(m_work, vault, m_keys)
     , m_upload(m_work, client, settings.userId, m_report)
 {
-    for (const SyncKind *kind : SyncKind::all()) {
-        if (kind->isWanted(wanted))
-            m_tables.push_back({.kind = kind});
-    }
+    for (const SyncKind *kind : SyncKind::all())
+        m_tables.push_back({.kind = kind, .isWanted = kind->isWanted(wanted)});
 }
 
 SyncPass::~SyncPass() = default;
@@ -126,7 +125,6 @@ QCoro::Task<void> SyncPass::synchronise()
     QCoro::Task<void> vaults = m_vaults.compare();
     QCoro::Task<void> versions = listVersions(); // the answers come side by side
     co_await std::move(vaults);
-    co_await finishPasswordChange();
     // A form that is open would save under the old ids.
     const ProfileLists renewed = m_store.writer.edited.isEmpty()
         ? renewLegacyIds(m_store.store, m_store.encryption, m_settings.isInUse)
@@ -142,6 +140,7 @@ QCoro::Task<void> SyncPass::synchronise()
     });
     if (isRestored)
         co_await m_vaults.beginAnew();
+    std::erase_if(m_tables, [](const Table &table) { return !table.isWanted; });
     agreeAboutNewKinds();
     for (Table &table : m_tables)
         co_await readNewVersions(table);
@@ -155,24 +154,25 @@ QCoro::Task<void> SyncPass::synchronise()
     // Sending may take long, and nobody may edit what is no longer there.
     co_await showWritten();
     co_await m_upload.sendAll();
-    if (!m_report.wantsAnother)
-        m_vaults.noteAgreed(kinds());
+    if (m_report.wantsAnother)
+        co_return;
+    m_vaults.noteAgreed(kinds());
+    if (hadEarlierPassword(m_store.preferences))
+        co_await finishPasswordChange();
 }
 
-// All versions get another time by that, so that the rest is left to the next pass.
+// Behind all else: a version that is sealed anew has a new time, whatever it holds.
 QCoro::Task<void> SyncPass::finishPasswordChange()
 {
-    if (!hadEarlierPassword(m_store.preferences))
-        co_return;
-    if (m_known.unsealed) {
-        m_report.problems += *m_known.unsealed;
-        co_return;
-    }
-    PasswordChange change(m_work, m_client, m_settings.userId, m_keys);
-    const SyncReport report = co_await change.finish();
-    if (!report.wantsAnother)
+    if (!m_known.unsealed) {
+        PasswordChange change(m_work, m_client, m_settings.userId, m_keys);
+        const SyncReport report = co_await change.finish();
+        m_report.wantsAnother = report.wantsAnother;
+        if (report.wantsAnother)
+            co_return;
         m_known.unsealed = report.problems;
-    throw PassEnded{SyncReport::Done};
+    }
+    m_report.problems += *m_known.unsealed;
 }
 
 QList<const SyncKind *> SyncPass::kinds() const
@@ -199,7 +199,12 @@ void SyncPass::agreeAboutNewKinds()
 QCoro::Task<void> SyncPass::listVersions()
 {
     std::vector<QCoro::Task<QJsonArray>> answers;
+    std::vector<Table *> tables;
     for (Table &table : m_tables) {
+        // What is switched off may still show that the account was restored.
+        if (!table.isWanted && !table.hasNotedTimes())
+            continue;
+        tables.push_back(&table);
         // Of what is new to this device every version is wanted, and one answer has it all.
         table.hasAllRows = m_closed.isEmpty() && !table.hasNotedTimes();
         TableRows rows(table.kind->cloudTable);
@@ -210,7 +215,7 @@ QCoro::Task<void> SyncPass::listVersions()
     }
     for (size_t place = 0; place < answers.size(); ++place) {
         const QJsonArray found = co_await std::move(answers[place]);
-        Table &table = m_tables[place];
+        Table &table = *tables[place];
         table.times.reserve(found.size());
         table.take(found, table.hasAllRows);
     }

@@ -146,8 +146,8 @@ private:
     void takeStep()
     {
         SyncDevice &here = device();
-        if (m_hasAccountSteps && below(6) == 0) {
-            takeAccountStep(here, below(16));
+        if (m_hasAccountSteps && below(4) == 0) {
+            takeAccountStep(here, below(20));
             return;
         }
         const int kind = below(100);
@@ -341,7 +341,8 @@ private:
             break;
         case 6:
         case 7:
-            if (below(2) == 0)
+        case 8:
+            if (below(3) == 0)
                 awaited(here.sync.upload());
             if (!isNothingOnlyHere(here))
                 return;
@@ -350,10 +351,9 @@ private:
             awaited(here.account.logOutAndErase());
             startAgain(here).signIn(m_email);
             break;
-        case 8:
         case 9:
         case 10:
-            flip(here, below(5), below(2) == 0);
+            flip(here, below(3), below(3) == 0);
             break;
         case 11:
             if (here.sync.status().closedCount > 0)
@@ -366,6 +366,10 @@ private:
         case 14:
         case 15:
             m_copy.of == &here.data ? restoreDevice(here) : backUpDevice(here);
+            break;
+        default:
+            follow(here);
+            changePassword(here);
             break;
         }
     }
@@ -715,7 +719,7 @@ private Q_SLOTS:
     void losesNothing()
     {
         QFETCH(int, seed);
-        RandomWalk walk(seed, 2 + seed % 2, seed % 3 != 0);
+        RandomWalk walk(seed, 1 + seed % 3, seed % 4 != 0);
         walk.run(m_isSearch ? 40 : 20);
         if (!QTest::currentTestFailed())
             walk.settle();
