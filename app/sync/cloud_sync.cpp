@@ -580,22 +580,26 @@ QCoro::Task<CloudVersions> CloudSync::readVersions()
 {
     const VaultCopy copy = co_await whileAlive(this, m_vault.read());
     const AccountPassword password = passwordOf(copy);
-    const bool isSealedTwice
+    const bool mayBeClosed
         = password.owner != AccountPassword::ThisDevice || hadEarlierPassword(m_store.preferences);
     CloudVersions versions;
     for (const SyncKind *kind : SyncKind::all()) {
         TableRows rows(kind->cloudTable);
         rows.equal(u"user_id"_s, m_account.userId());
-        if (!isSealedTwice || !kind->isSealed())
+        const bool isRead = mayBeClosed && kind->isSealed();
+        if (!isRead)
             rows.columns = u"id,updated_at"_s;
         const QJsonArray found
             = co_await whileAlive(this, m_account.client().select(ActFor::User, rows));
-        const auto add = [versions, kind, found, password] {
-            CloudVersions all = versions;
-            all.add(*kind, found, password);
-            return all;
+        versions.add(*kind, found);
+        if (!isRead)
+            continue;
+        const auto open = [versions, kind, found, password] {
+            CloudVersions opened = versions;
+            opened.findClosed(*kind, found, password);
+            return opened;
         };
-        versions = co_await whileAlive(this, onStoreWorker(add));
+        versions = co_await whileAlive(this, onStoreWorker(open));
     }
     co_return versions;
 }

@@ -5,29 +5,36 @@
 
 using namespace Qt::StringLiterals;
 
-void CloudVersions::add(const SyncKind &kind, const QJsonArray &rows,
-                        const AccountPassword &password)
+static QString keyOf(const SyncKind &kind, const QJsonObject &row)
 {
-    const auto opens = [&](const QJsonObject &row, const QString &one) {
-        return !one.isEmpty() && kind.open(row, one).has_value();
-    };
+    return entryKey(kind, row["id"_L1].toString());
+}
+
+void CloudVersions::add(const SyncKind &kind, const QJsonArray &rows)
+{
     for (const QJsonValue value : rows) {
         const QJsonObject row = value.toObject();
-        const QString key = entryKey(kind, row["id"_L1].toString());
-        times.insert(key, row["updated_at"_L1].toString());
-        if (!kind.isSealed() || row.size() == 2)
-            continue;
-        const bool isOpen = opens(row, password.present);
-        const bool wasOpen = std::ranges::any_of(
-            password.earlier, [&](const QString &earlier) { return opens(row, earlier); });
-        // What is sealed under a password of another device opens with none that is known here.
+        times.insert(keyOf(kind, row), row["updated_at"_L1].toString());
+    }
+}
+
+void CloudVersions::findClosed(const SyncKind &kind, const QJsonArray &rows,
+                               const AccountPassword &password)
+{
+    for (const QJsonValue value : rows) {
+        const QJsonObject row = value.toObject();
+        const auto opens
+            = [&](const QString &one) { return !one.isEmpty() && kind.open(row, one).has_value(); };
+        const bool isOpen = opens(password.present);
+        const bool wasOpen = std::ranges::any_of(password.earlier, opens);
+        // What is sealed under the password of another device opens with none that is known here.
         const bool isHeld = (password.owner == AccountPassword::ThisDevice && isOpen)
             || (password.owner == AccountPassword::AnotherDevice && !isOpen && !wasOpen);
         if (isHeld)
             continue;
-        closed.insert(key);
+        closed.insert(keyOf(kind, row));
         if (isOpen || wasOpen)
-            sealedBefore.insert(key);
+            sealedBefore.insert(keyOf(kind, row));
     }
 }
 

@@ -23,8 +23,9 @@ struct CloudVersions
     QSet<QString> closed; // whoever signs in cannot open these
     QSet<QString> sealedBefore; // but this device can
 
-    // Rows without their sealed columns count as open.
-    void add(const SyncKind &kind, const QJsonArray &rows, const AccountPassword &password);
+    void add(const SyncKind &kind, const QJsonArray &rows);
+    // Of whole rows. Each takes a cipher a few times, which is no work for the UI thread.
+    void findClosed(const SyncKind &kind, const QJsonArray &rows, const AccountPassword &password);
     // Whether whoever signs in finds the version that was noted, or a later one.
     bool hold(const QString &key, const QString &notedTime) const;
 };

@@ -116,29 +116,40 @@ static void noteSealedAnew(SqliteDatabase &database, const DeletedQueries &delet
     message.kind->writeState(database, here->state);
 }
 
+static void noteAnswer(SqliteDatabase &database, const DeletedQueries &deleted,
+                       const Outgoing &message)
+{
+    switch (message.verb) {
+    case Outgoing::Insert:
+    case Outgoing::Update:
+        message.kind->noteSent(database, message.sent);
+        break;
+    case Outgoing::SealAnew:
+        noteSealedAnew(database, deleted, message);
+        break;
+    case Outgoing::Delete:
+        message.kind->forgetDeleted(database, {message.sent.id});
+        break;
+    }
+}
+
 QCoro::Task<void> EntryUpload::noteAnswers()
 {
     const QList<Outgoing> answered = std::exchange(m_answered, {});
     if (answered.isEmpty())
         co_return;
-    const auto note
-        = [answered, deleted = DeletedQueries(m_work.store.preferences)](SqliteDatabase &database) {
-              for (const Outgoing &message : answered) {
-                  if (message.verb == Outgoing::Delete)
-                      message.kind->forgetDeleted(database, {message.sent.id});
-                  else if (message.verb == Outgoing::SealAnew)
-                      noteSealedAnew(database, deleted, message);
-                  else
-                      message.kind->noteSent(database, message.sent);
-              }
-              return true;
-          };
+    const DeletedQueries known(m_work.store.preferences);
+    const auto note = [answered, known](SqliteDatabase &database) {
+        for (const Outgoing &message : answered)
+            noteAnswer(database, known, message);
+        return true;
+    };
     co_await m_work.write(note);
-    QHash<const SyncKind *, QStringList> deletions;
+    QHash<const SyncKind *, QStringList> deleted;
     for (const Outgoing &message : answered) {
         if (message.verb == Outgoing::Delete)
-            deletions[message.kind].append(message.sent.id);
+            deleted[message.kind].append(message.sent.id);
     }
-    for (const auto &[kind, ids] : deletions.asKeyValueRange())
+    for (const auto &[kind, ids] : deleted.asKeyValueRange())
         kind->forgetDeleted(m_work.store.preferences, ids);
 }

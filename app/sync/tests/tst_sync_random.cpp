@@ -348,6 +348,7 @@ private:
                 return;
             tell(here, u"logs out and erases"_s);
             m_saves.deleted += secretsOn(here) & m_replaced;
+            m_saves.savedAgain += m_saves.deleted; // which the account may not know yet
             awaited(here.account.logOutAndErase());
             startAgain(here).signIn(m_email);
             break;
@@ -495,7 +496,8 @@ private:
                 file.write(content);
             }
         });
-        m_isRestored = true;
+        // The earlier passwords of a change that was not finished are gone with the preferences.
+        m_isRestored = m_mayBeClosed = true;
         m_saves.deleted += nowhere();
     }
 
