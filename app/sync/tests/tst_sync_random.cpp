@@ -348,7 +348,6 @@ private:
                 return;
             tell(here, u"logs out and erases"_s);
             m_saves.deleted += secretsOn(here) & m_replaced;
-            m_saves.savedAgain += m_saves.deleted; // which the account may not know yet
             awaited(here.account.logOutAndErase());
             startAgain(here).signIn(m_email);
             break;
@@ -375,11 +374,15 @@ private:
         }
     }
 
-    // What the dialog of "Log Out & Erase" says.
-    static bool isNothingOnlyHere(SyncDevice &here)
+    // What the dialog of "Log Out & Erase" says. Deletions that the account does not know yet are
+    // no loss.
+    bool isNothingOnlyHere(SyncDevice &here)
     {
         const OnlyHere entries = awaited(here.sync.onlyHere());
-        return entries.count == 0 && !entries.isUnsure;
+        if (entries.count > 0 || entries.isUnsure)
+            return false;
+        m_saves.savedAgain += m_saves.deleted;
+        return true;
     }
 
     void flip(SyncDevice &here, int place, bool isOn)
