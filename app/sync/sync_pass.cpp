@@ -135,10 +135,8 @@ QCoro::Task<void> SyncPass::synchronise()
     if (renewed || hasRenewedQueries)
         co_await readStates();
     co_await std::move(versions);
-    const bool isRestored = std::ranges::any_of(m_tables, [this](const Table &table) {
-        return m_vaults.isOfSameVault(*table.kind) && table.hasEarlierVersion();
-    });
-    if (isRestored)
+    // Others may know nothing of the vault that this device had before.
+    if (std::ranges::any_of(m_tables, &Table::hasEarlierVersion))
         co_await m_vaults.beginAnew();
     std::erase_if(m_tables, [](const Table &table) { return !table.isWanted; });
     agreeAboutNewKinds();
