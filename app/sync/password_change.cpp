@@ -8,13 +8,15 @@
 #include "sync/entry_upload.h"
 #include "sync/fingerprints.h"
 #include "sync/pass_work.h"
+#include "sync/vault_agreement.h"
 
 using namespace Qt::StringLiterals;
 
-PasswordChange::PasswordChange(PassWork &work, BackendClient &client, const QString &userId,
-                               const SyncKeys &keys)
+PasswordChange::PasswordChange(PassWork &work, BackendClient &client, VaultAgreement &vaults,
+                               const QString &userId, const SyncKeys &keys)
     : m_work(work)
     , m_client(client)
+    , m_vaults(vaults)
     , m_userId(userId)
     , m_keys(keys)
 { }
@@ -85,6 +87,9 @@ QCoro::Task<SyncReport> PasswordChange::finish()
         TableRows all(kind->cloudTable);
         all.equal(u"user_id"_s, m_userId);
         const QJsonArray rows = co_await m_work.wait(m_client.select(ActFor::User, all));
+        const bool isUnchanged = co_await m_vaults.isUnchanged();
+        if (!isUnchanged)
+            throw PassEnded{SyncReport::Done};
         const auto seal = [deleted, kind, rows, keys = m_keys](SqliteDatabase &database) {
             return sealAnew(database, deleted, *kind, rows, keys);
         };

@@ -163,7 +163,7 @@ QCoro::Task<void> SyncPass::synchronise()
 QCoro::Task<void> SyncPass::finishPasswordChange()
 {
     if (!m_known.unsealed) {
-        PasswordChange change(m_work, m_client, m_settings.userId, m_keys);
+        PasswordChange change(m_work, m_client, m_vaults, m_settings.userId, m_keys);
         const SyncReport report = co_await change.finish();
         m_report.wantsAnother = report.wantsAnother;
         if (report.wantsAnother)

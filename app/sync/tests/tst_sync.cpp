@@ -829,7 +829,7 @@ void TestSync::finishesAChangeOfPassword_data()
 {
     QTest::addColumn<int>("requests");
     QTest::newRow("nothing breaks off") << 9999;
-    for (int requests = 1; requests < 18; ++requests)
+    for (int requests = 1; requests < 24; ++requests)
         QTest::addRow("broken off behind %d", requests) << requests;
 }
 
