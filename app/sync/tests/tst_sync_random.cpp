@@ -428,6 +428,7 @@ private:
     // like deletions.
     void restoreAccount()
     {
+        QList<SyncDevice *> inOrder; // who sees it first tells the others, before the sign can go
         for (const auto &device : m_devices) {
             bool hasLost = false;
             bool hasEarlier = false;
@@ -445,6 +446,7 @@ private:
             }
             if (hasLost && !hasEarlier)
                 return;
+            inOrder.insert(hasEarlier ? 0 : inOrder.size(), device.get());
         }
         tell(*m_devices.front(), u"the account is restored"_s);
         m_isRestored = m_mayBeClosed = true;
@@ -452,8 +454,8 @@ private:
         m_backup.reset();
         m_saves.deleted += nowhere();
         if (below(2) == 0)
-            breakOff(device());
-        for (const auto &device : m_devices)
+            breakOff(*inOrder.first());
+        for (SyncDevice *device : std::as_const(inOrder))
             follow(*device);
     }
 
