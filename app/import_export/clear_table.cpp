@@ -2,9 +2,24 @@
 
 #include "import_export/borrowed_session.h"
 #include "import_export/import_file.h"
+#include "import_export/script_words.h"
 #include "sql/names.h"
 
 using namespace Qt::StringLiterals;
+
+// Tables of PostgreSQL that inherit from this one have rows of their own. A table in partitions has
+// no others than theirs.
+static bool hasHeirs(EngineSession &session, const Dialect &dialect, const TableName &table)
+{
+    return session
+               .query(u"SELECT 1 FROM pg_catalog.pg_inherits i "
+                      "JOIN pg_catalog.pg_class c ON c.oid = i.inhparent "
+                      "JOIN pg_catalog.pg_namespace n ON n.oid = c.relnamespace "
+                      "WHERE c.relkind = 'r' AND n.nspname = %1 AND c.relname = %2 LIMIT 1"_s.arg(
+                          textLiteral(dialect, table.schema), textLiteral(dialect, table.name)))
+               ->rowCount()
+        > 0;
+}
 
 // False for a role that may delete rows, but not the whole table's at once.
 static bool truncate(const EngineRow &row, EngineSession &session, const QString &table)
@@ -90,7 +105,9 @@ static void restartSqliteCounter(EngineSession &session, const Dialect &dialect,
 void clearTable(const EngineRow &row, EngineSession &session, const TableName &table)
 {
     const Dialect dialect = session.state().dialect(row.dialect().engine);
-    const QString name = qualifyName(dialect, table.schema, table.name);
+    QString name = qualifyName(dialect, table.schema, table.name);
+    if (isWholePostgres(row) && hasHeirs(session, dialect, table))
+        name.prepend("ONLY "_L1);
     const bool canTakeBack
         = isSqlServerType(dialect) || (isPostgresFamilyType(dialect) && row.takesCopyData);
     if (canTakeBack && truncate(row, session, name))

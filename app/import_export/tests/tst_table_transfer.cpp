@@ -37,6 +37,7 @@ private Q_SLOTS:
     void keepsColumnsWhoseTypeIsHidden();
     void cutsNoText();
     void clearsATableByTheRightsOfTheRole();
+    void clearsNoTableThatInherits();
     void namesTheLineWhereNothingRollsBack();
     void sendsNoMoreAtOnceThanTheServerTakes();
     void bringsNumbersThatOracleCountsAlone();
@@ -624,6 +625,27 @@ void TestTableTransfer::clearsATableByTheRightsOfTheRole()
     QCOMPARE(import(other, *other.connect(), write("a\n3\n"), replace),
              "Import failed: The table cannot be cleared: table dbo.child refers to its "
              "rows.\nNothing was imported.");
+}
+
+// Its partitions are the table itself.
+void TestTableTransfer::clearsNoTableThatInherits()
+{
+    const TestEngine server("postgresql");
+    server.look("CREATE TABLE t (a int); CREATE TABLE heir () INHERITS (t); INSERT INTO t VALUES "
+                "(1); INSERT INTO heir VALUES (2); CREATE TABLE whole (a int) PARTITION BY LIST "
+                "(a); CREATE TABLE part PARTITION OF whole DEFAULT; INSERT INTO whole VALUES (1)");
+    const auto owner = server.connect();
+    const auto guest = server.connect(server.loginOfRole(
+        "SELECT, INSERT, DELETE ON t TO %1; GRANT SELECT, INSERT, DELETE ON whole TO %1"));
+    for (const auto &adapter : {owner.get(), guest.get()}) {
+        for (const char *table : {"t", "whole"}) {
+            QCOMPARE(import(server, *adapter, write("a\n3\n"),
+                            {.conflict = CsvImport::Replace, .table = table}),
+                     "1");
+        }
+        QCOMPARE(stored(server, "SELECT a FROM t ORDER BY a"), "2/3");
+        QCOMPARE(stored(server, "SELECT a FROM whole"), "3");
+    }
 }
 
 void TestTableTransfer::namesTheLineWhereNothingRollsBack()
