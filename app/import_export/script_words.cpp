@@ -43,6 +43,8 @@ static ScriptWords mySqlWords()
     words.reading
         = {u"SET time_zone = '+00:00'"_s, u"SET sql_mode = 'NO_AUTO_VALUE_ON_ZERO'"_s,
            u"SET SESSION TRANSACTION ISOLATION LEVEL REPEATABLE READ"_s,
+           // The default would be the server's own, which may leave rows out.
+           u"SET SESSION sql_select_limit = 18446744073709551615"_s,
            // Each server knows one of them. A large table takes its time.
            u"SET SESSION max_statement_time = 0"_s, u"SET SESSION max_execution_time = 0"_s};
     words.beginReading = u"START TRANSACTION WITH CONSISTENT SNAPSHOT"_s;
