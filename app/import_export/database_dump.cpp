@@ -3,6 +3,7 @@
 #include "import_export/borrowed_session.h"
 #include "import_export/dump_reading.h"
 #include "import_export/table_rows.h"
+#include "import_export/taken_along.h"
 #include "import_export/transfer_meter.h"
 #include "sql/names.h"
 #include "ui/counted.h"
@@ -53,6 +54,7 @@ private:
     const DumpReading m_reading;
     ExportFile m_file;
     DdlText m_ddl;
+    QString m_takenAlong; // by the drops of the file, of other schemas
     qint64 m_rows = 0;
 };
 
@@ -105,6 +107,8 @@ void DatabaseDumpRun::writeHead()
 // the script makes before them. On SQL Server views and functions can hold on to tables.
 void DatabaseDumpRun::writeDrops()
 {
+    if (!m_dump.schema.isEmpty())
+        m_takenAlong = textOf(takenAlongWith(m_session, m_dump.row, {m_dump.schema, {}}));
     QStringList tables;
     QStringList others;
     for (auto statement = m_ddl.create.crbegin(); statement != m_ddl.create.crend(); ++statement) {
@@ -119,6 +123,8 @@ void DatabaseDumpRun::writeDrops()
         m_file.writeLines({u"-- Foreign keys of other schemas go with the tables "
                            "that they refer to."_s});
     }
+    if (!m_takenAlong.isEmpty())
+        m_file.writeLines({commentLine(u"When this was written: "_s + m_takenAlong)});
     m_file.writeLines(tables + others);
     m_file.write(u"\n"_s);
 }
@@ -289,7 +295,12 @@ TransferEnd DatabaseDumpRun::run()
     m_notes.log(u"Writing export to file..."_s);
     m_file.commit();
 
+    const QString takenAlong = m_takenAlong.isEmpty()
+        ? QString()
+        : u"Restored over the same tables, it also drops: "_s + m_takenAlong;
     if (!m_ddl.missing.isEmpty()) {
+        if (!takenAlong.isEmpty())
+            m_notes.log(takenAlong);
         for (const QString &line : m_ddl.missing.mid(known))
             m_notes.log(u"Missing: "_s + line);
         return {.kind = TransferEnd::Incomplete,
@@ -300,7 +311,8 @@ TransferEnd DatabaseDumpRun::run()
         return {.key = u"database_exported_success"_s, .values = {{u"path"_s, m_dump.path}}};
     }
     return {.key = u"schema_exported_success"_s,
-            .values = {{u"path"_s, m_dump.path}, {u"schema"_s, m_dump.schema}}};
+            .values = {{u"path"_s, m_dump.path}, {u"schema"_s, m_dump.schema}},
+            .text = takenAlong};
 }
 
 TransferEnd DatabaseDump::operator()(EngineSession &session) const

@@ -1,0 +1,17 @@
+#pragma once
+
+#include "engines/database_adapter.h"
+
+// What the server drops with a table, by a CASCADE, although it lies in another schema.
+struct TakenAlong
+{
+    TableName relation; // itself, or the table whose foreign key goes
+    QString text; // for people
+};
+
+// `table`: without a name, all tables of its schema. Empty where a CASCADE takes nothing.
+QList<TakenAlong> takenAlongWith(EngineSession &session, const EngineRow &row,
+                                 const TableName &table);
+
+// All of them in one line; empty without any.
+QString textOf(const QList<TakenAlong> &objects);
