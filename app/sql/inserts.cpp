@@ -196,15 +196,17 @@ std::optional<FilledTable> filledTable(const Dialect &dialect, QByteArrayView st
     if (!code.next() || !isOneOf(code.keyword(), {"INSERT", "REPLACE", "COPY"}))
         return {};
     const bool isCopy = code.keyword() == "COPY";
+    bool replaces = false;
     // INSERT OR REPLACE INTO, INSERT LOW_PRIORITY IGNORE INTO
     do {
+        replaces |= code.keyword() == "REPLACE";
         if (!code.next())
             return {};
     } while (isOneOf(code.keyword(),
                      {"OR", "REPLACE", "IGNORE", "ROLLBACK", "ABORT", "FAIL", "LOW_PRIORITY",
                       "DELAYED", "HIGH_PRIORITY", "INTO"}));
 
-    FilledTable table{.start = code.start()};
+    FilledTable table{.start = code.start(), .replaces = replaces};
     while (isName(code)) {
         table.length = code.end() - table.start;
         if (!code.next() || !code.isMark('.'))

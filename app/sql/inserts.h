@@ -27,6 +27,7 @@ struct FilledTable
     qsizetype start = 0;
     qsizetype length = 0;
     bool hasValues = false; // INSERT INTO table (columns) VALUES
+    bool replaces = false; // rows that are in the way of the new ones
 };
 
 // Of INSERT, REPLACE and COPY ... FROM, told by their heads alone; none for anything else.

@@ -1,0 +1,69 @@
+#pragma once
+
+#include "sql/dialect.h"
+
+#include <QByteArrayView>
+#include <QList>
+
+// An object as a statement names it.
+struct NamedObject
+{
+    QByteArray type; // "TABLE" for whatever shares the names of tables
+    QString schema; // in front of the name; empty: where the session looks
+    QString name; // as the server calls it, or in small letters where it does not tell them apart
+    QString written; // the name as it stands there
+
+    bool isSchema() const { return type == "SCHEMA"; }
+};
+
+// What one statement does to what a database holds, judged by its text alone.
+struct StatementEffect
+{
+    enum Kind {
+        Nothing, // it reads, or is about settings, rights, comments and transactions
+        Makes, // an object
+        Fills, // a table, which keeps the rows that it has
+        Extends, // an object, which loses nothing; without a name: a counter or the like
+        Drops, // objects
+        Changes, // anything else, and whatever is in doubt
+    };
+
+    Kind kind = Nothing;
+    QList<NamedObject> objects; // that it does this to; Changes without any: who knows
+    QList<NamedObject> others; // that get an index, a key, a trigger, a comment or a right
+    bool mayBeThere = false; // IF NOT EXISTS: what it makes may be an old one
+    bool replaces = false; // CREATE OR REPLACE TABLE drops the old one and makes a new one
+    bool makesKey = false; // a foreign one
+    bool copiesRows = false; // out of other tables
+    bool cascades = false;
+    QString place; // where names without a schema lead from now on; empty: where they did
+};
+
+StatementEffect effectOf(const Dialect &dialect, QByteArrayView statement);
+
+// Of an INSERT: whether it changes the rows that are in its way.
+bool updatesRows(const Dialect &dialect, QByteArrayView insert);
+
+// Tells the objects of a script apart, whichever way it names them.
+class ObjectKeys
+{
+public:
+    // `place`: where names without a schema lead at first.
+    explicit ObjectKeys(const QString &place)
+        : m_place(place)
+    { }
+
+    void follow(const StatementEffect &effect)
+    {
+        if (!effect.place.isEmpty())
+            m_place = effect.place;
+    }
+    QString schemaOf(const NamedObject &object) const
+    {
+        return object.schema.isEmpty() ? m_place : object.schema;
+    }
+    QString keyOf(const NamedObject &object) const;
+
+private:
+    QString m_place;
+};
