@@ -3,10 +3,14 @@
 #include "import_export/borrowed_session.h"
 #include "import_export/client_command.h"
 #include "import_export/import_file.h"
+#include "import_export/orphaned_rows.h"
+#include "import_export/schema_path.h"
 #include "import_export/script_look.h"
 #include "import_export/script_tally.h"
+#include "import_export/script_trail.h"
 #include "import_export/script_words.h"
 #include "import_export/table_counters.h"
+#include "import_export/taken_along.h"
 #include "import_export/transfer_meter.h"
 #include "sql/code_reader.h"
 #include "sql/file_text.h"
@@ -101,39 +105,69 @@ static bool endsScript(const Dialect &dialect, const EngineError &error)
         || sqliteCode == locked || sqliteCode == ioError || sqliteCode == full;
 }
 
-// So that tables and rows come in whatever order the script has.
-static void switchChecksOff(const EngineRow &row, EngineSession &session, TransferNotes &notes)
+// So that tables and rows come in whatever order the script has. A script that does more gets what
+// the server's own client would give it: its DELETE may be refused, and triggers run.
+static bool canDoWithoutChecks(const ScriptImport &import, const ScriptLook &look)
+{
+    if (!look.onlyAdds)
+        return false;
+    if (!isPostgresFamilyType(import.row.dialect()))
+        return true;
+    return isWholePostgres(import.row) && import.table.isEmpty() && look.fillsBehindKeys
+        && !look.fillsBehindTriggers && !look.fillsOldTables;
+}
+
+// False where they stay on.
+static bool switchChecksOff(const EngineRow &row, EngineSession &session, TransferNotes &notes)
 {
     const Dialect dialect = row.dialect();
     const char *statement = isMySqlType(dialect) ? "SET FOREIGN_KEY_CHECKS = 0"
         : isSqliteType(dialect)                  ? "PRAGMA foreign_keys = OFF"
-        : isWholePostgres(row)                   ? "SET session_replication_role = 'replica'"
+        : isPostgresFamilyType(dialect)          ? "SET session_replication_role = 'replica'"
                                                  : nullptr;
     if (!statement)
-        return;
+        return false;
     try {
         session.execute(QString::fromLatin1(statement));
     } catch (const EngineError &error) {
         if (error.kind != EngineError::Server)
             throw;
-        return; // an ordinary role may not: its checks stay on
+        return false; // an ordinary role may not
     }
     const QString text = isPostgresFamilyType(dialect)
         ? u"Foreign keys and triggers are off during this import."_s
         : u"Foreign keys are not checked during this import."_s;
     notes.logUnder(u"checks"_s, text);
+    return true;
+}
+
+// Where names without a schema lead at first.
+static QString firstPlace(const ScriptImport &import, const EngineSession &session)
+{
+    const Dialect dialect = import.row.dialect();
+    if (!import.schema.isEmpty())
+        return import.schema;
+    return isMySqlType(dialect)         ? session.state().database.toLower()
+        : isSqliteType(dialect)         ? u"main"_s
+        : isSqlServerType(dialect)      ? u"dbo"_s
+        : isPostgresFamilyType(dialect) ? u"public"_s
+                                        : QString();
 }
 
 // One run and what it has come to.
 class ScriptImportRun
 {
 public:
-    ScriptImportRun(const ScriptImport &import, EngineSession &session)
+    ScriptImportRun(const ScriptImport &import, const ScriptLook &look, EngineSession &session,
+                    bool hasChecksOff = false)
         : m_import(import)
+        , m_look(look)
         , m_notes(*import.notes)
         , m_session(session)
         , m_splitter(dialect())
         , m_file(import.path)
+        , m_trail(look, firstPlace(import, session))
+        , m_hasChecksOff(hasChecksOff)
     { }
 
     TransferEnd run();
@@ -152,10 +186,11 @@ private:
     Dialect dialect() const { return m_session.state().dialect(m_import.row.dialect().engine); }
     bool fillsTable() const { return !m_import.table.isEmpty(); }
 
-    void checkTables(const ScriptLook &look) const;
-    void checkSchema(const ScriptLook &look) const;
+    void checkTables() const;
+    void checkSchemas() const;
+    void checkBareNames() const;
     void deferChecks();
-    void setPath();
+    void beginSession();
     bool readMore();
     void take(const SqlPiece &piece);
     void runStatement(const Statement &statement);
@@ -180,9 +215,13 @@ private:
     void fail(const EngineError &error, QByteArrayView text, qint64 line, qsizetype count = 1);
     bool endsText(const EngineError &error);
     void confirm(const Statement &statement);
-    void checkForeignKeys();
+    QString takenAlongBy(const StatementEffect &effect, const Statement &statement);
+    void leadFill(QByteArrayView statement);
+    void bringChecksBack();
+    void tellOfOrphans();
 
     const ScriptImport &m_import;
+    const ScriptLook &m_look;
     TransferNotes &m_notes;
     EngineSession &m_session;
     SqlScriptSplitter m_splitter;
@@ -192,10 +231,16 @@ private:
 
     QList<Statement> m_gathered; // INSERTs that may be joined, up to the end of the chunk
     std::optional<SqlPiece> m_held; // read behind the data of a COPY
-    QSet<qint64> m_repeatedBatches; // see ScriptLook
     QList<std::pair<QByteArray, Statement>> m_batch; // one of those, as far as it has run
     QHash<QString, qint64> m_rows; // by table
     QHash<QString, bool> m_canRollBack; // likewise
+
+    ScriptTrail m_trail;
+    std::optional<SchemaPath> m_path;
+    QHash<QString, bool> m_isNeeded; // by schema: others hold on to its tables
+    QStringList m_databases; // where the script has been since it had this session
+    bool m_hasChecksOff;
+    bool m_wantsChecks = false; // back on
 
     ScriptTally m_tally;
     SqlPlusScript m_sqlPlus;
@@ -207,37 +252,58 @@ private:
     bool m_hasFailed = false; // a statement of the text that the server's client would send at once
 };
 
-void ScriptImportRun::checkTables(const ScriptLook &look) const
+void ScriptImportRun::checkTables() const
 {
     if (!fillsTable())
         return;
-    if (look.crowdedLine > 0) { // the rows of the second one would go where it says
+    if (m_look.crowdedLine > 0) { // the rows of the second one would go where it says
         throw EngineError(EngineError::NotSupported,
                           u"Line %1 begins several statements without anything "
                           "between them. Write \";\" or GO behind each, or import "
-                          "the script into the database."_s.arg(look.crowdedLine));
+                          "the script into the database."_s.arg(m_look.crowdedLine));
     }
-    if (look.filledTables.size() == 1)
+    if (m_look.filledTables.size() == 1)
         return;
     throw EngineError(EngineError::NotSupported,
-                      look.filledTables.isEmpty()
+                      m_look.filledTables.isEmpty()
                           ? u"This script holds no rows."_s
                           : u"This script fills %1 tables. Import it into the "
-                            "database."_s.arg(look.filledTables.size()));
+                            "database."_s.arg(m_look.filledTables.size()));
+}
+
+// The rest of the database is not what the script was let loose on.
+void ScriptImportRun::checkSchemas() const
+{
+    if (m_import.schema.isEmpty() || fillsTable() || isMySqlType(dialect())
+        || isSqliteType(dialect()))
+        return;
+    static const QStringList ofServer{u"pg_catalog"_s, u"pg_temp"_s, u"sys"_s};
+    const Qt::CaseSensitivity letters
+        = isPostgresFamilyType(dialect()) ? Qt::CaseSensitive : Qt::CaseInsensitive;
+    const QString inDatabase = m_session.state().database + u'.' + m_import.schema;
+    for (const auto &[schema, line] : m_look.schemas) {
+        if (schema.compare(m_import.schema, letters) == 0 || ofServer.contains(schema)
+            || schema.compare(inDatabase, letters) == 0)
+            continue;
+        throw EngineError(EngineError::NotSupported,
+                          u"Line %1 names schema %2, and this import is for schema %3 alone. "
+                          "Change the name there, or import the script into the "
+                          "database."_s.arg(QString::number(line), schema, m_import.schema));
+    }
 }
 
 // SQL Server looks for all names without a schema in that of the login.
-void ScriptImportRun::checkSchema(const ScriptLook &look) const
+void ScriptImportRun::checkBareNames() const
 {
-    if (look.bareName.isEmpty() || m_import.schema.isEmpty() || fillsTable())
+    if (m_look.bareName.isEmpty() || m_import.schema.isEmpty() || fillsTable())
         return;
     const QString own = m_session.query(u"SELECT SCHEMA_NAME()"_s)->cell(0, 0).toText();
     if (m_import.schema.compare(own, Qt::CaseInsensitive) == 0)
         return;
     throw EngineError(EngineError::NotSupported,
                       u"Line %1 names %2 without a schema, so it would go to %3. "
-                      "Write the schema before such names."_s.arg(QString::number(look.bareLine),
-                                                                  look.bareName, own));
+                      "Write the schema before such names."_s.arg(QString::number(m_look.bareLine),
+                                                                  m_look.bareName, own));
 }
 
 // Where the checks stay on, keys that allow it are looked at only when all rows are there.
@@ -247,32 +313,33 @@ void ScriptImportRun::deferChecks()
         m_session.execute(u"SET CONSTRAINTS ALL DEFERRED"_s);
 }
 
-void ScriptImportRun::setPath()
+// A new one has settings of its own.
+void ScriptImportRun::beginSession()
 {
+    m_databases = {m_session.state().database};
+    if (fillsTable())
+        deferChecks();
+    else if (canDoWithoutChecks(m_import, m_look))
+        m_hasChecksOff = switchChecksOff(m_import.row, m_session, m_notes);
     if (m_import.schema.isEmpty())
         return;
-    const QString schema = quoteIdentifier(dialect(), m_import.schema);
-    if (isPostgresFamilyType(dialect()))
-        m_session.execute(u"SET search_path TO %1, public"_s.arg(schema));
-    else if (isOracleType(dialect()))
-        m_session.execute(u"ALTER SESSION SET CURRENT_SCHEMA = "_s + schema);
+    if (isPostgresFamilyType(dialect())) {
+        m_path.emplace(dialect(), m_import.schema);
+        m_path->lead(m_session, {});
+    } else if (isOracleType(dialect())) {
+        m_session.execute(u"ALTER SESSION SET CURRENT_SCHEMA = "_s
+                          + quoteIdentifier(dialect(), m_import.schema));
+    }
 }
 
 TransferEnd ScriptImportRun::run()
 {
-    m_notes.log(u"Checking file: %1..."_s.arg(m_import.path));
-    const ScriptLook look
-        = lookAtScript(m_import.path, m_import.row, dialect(), m_notes, m_import.cancel);
-    checkTables(look);
-    checkSchema(look);
-    m_repeatedBatches = look.repeatedBatches;
+    checkTables();
+    checkSchemas();
+    checkBareNames();
     m_notes.setChecked(0);
     m_notes.log(u"Executing SQL script..."_s);
-    if (fillsTable())
-        deferChecks();
-    else
-        switchChecksOff(m_import.row, m_session, m_notes);
-    setPath();
+    beginSession();
     try {
         runAll();
     } catch (const EngineError &error) {
@@ -301,7 +368,7 @@ void ScriptImportRun::runAll()
             break;
     }
     if (!m_tally.isStopped())
-        checkForeignKeys();
+        tellOfOrphans();
 }
 
 // Where the server opens transactions by itself, the script need not end the last one.
@@ -350,7 +417,7 @@ void ScriptImportRun::take(const SqlPiece &piece)
                 = text.sliced(code, std::min(shownLength, text.size() - code)).toByteArray();
         if (!piece.goesOn)
             m_batch.clear();
-        if (!m_batch.isEmpty() || m_repeatedBatches.contains(piece.start))
+        if (!m_batch.isEmpty() || m_look.repeatedBatches.contains(piece.start))
             m_batch.emplaceBack(text.toByteArray(), statement);
         runStatement(statement);
         return;
@@ -411,6 +478,7 @@ bool ScriptImportRun::isLeftOut(const Statement &statement)
         m_hasFailed = false;
     if (!m_hasFailed)
         return false;
+    m_trail.noteFailure(dialect(), effectOf(dialect(), statement.text), statement.text);
     ++m_tally.leftOut;
     m_notes.logError(statement.line,
                      u"left out, since an error before it ends the text that is "
@@ -446,6 +514,7 @@ void ScriptImportRun::runJoined(const MergedStatement &joined)
     const QByteArray sql = fillsTable() ? intoTable(joined.sql) : joined.sql;
     const FilledTable table = filledTable(dialect(), sql).value_or(FilledTable());
     const QString name = QString::fromUtf8(sql.mid(table.start, table.length));
+    leadFill(sql);
     const auto runEach = [&] {
         for (qsizetype i = joined.first; i < joined.first + joined.count; ++i) {
             if (!m_tally.isStopped())
@@ -532,6 +601,7 @@ void ScriptImportRun::runInsert(QByteArrayView text, const Statement &statement,
     if (isLeftOut(statement))
         return;
     m_tally.line = statement.line;
+    leadFill(text);
     const QByteArray redirected = fillsTable() ? intoTable(text) : QByteArray();
     ResultSink sink({.keepRows = false});
     m_notes.beginStatement(beginningOf(dialect(), text));
@@ -553,6 +623,7 @@ void ScriptImportRun::runInsert(QByteArrayView text, const Statement &statement,
 void ScriptImportRun::runCopy(const Statement &statement)
 {
     m_tally.line = statement.line;
+    leadFill(statement.text);
     const QByteArray text = fillsTable() ? intoTable(statement.text) : statement.text.toByteArray();
     const auto data = [this]() -> QByteArrayView {
         for (;;) {
@@ -611,18 +682,33 @@ void ScriptImportRun::runPlain(const Statement &statement)
             runSetting(statement);
         return;
     }
+    const StatementEffect effect = effectOf(dialect, statement.text);
+    if (m_trail.takesAway(effect, statement.end)) {
+        m_notes.log(u"Left out: "_s + beginning);
+        m_tally.stop = ScriptTally::Danger;
+        return;
+    }
+    bringChecksBack();
+    if (m_path)
+        m_path->lead(m_session, effect);
     m_notes.log(u"Executing: "_s + beginning);
     m_notes.beginStatement(beginning);
+    const QString text = QString::fromUtf8(statement.text);
     const std::optional<QString> created
         = m_import.row.isFile ? std::nullopt : extractCreatedDatabaseName(dialect, statement.text);
+    const bool wasThere = created && text.contains("EXISTS"_L1, Qt::CaseInsensitive)
+        && m_import.rules->hasDatabase(m_session, *created);
+    const QString takenAlong = takenAlongBy(effect, statement);
+    const QString database = m_session.state().database;
+    const TransactionState before = m_session.state().transaction;
     ResultSink sink({.keepRows = false});
-    const QString text = QString::fromUtf8(statement.text);
     try {
         if (m_import.rules->prepare(m_session, text, info))
             m_session.run({.bytes = statement.text}, sink);
     } catch (const EngineError &error) {
         m_notes.endStatement();
-        if (!created || !m_import.rules->isDatabaseThere(error)) {
+        // A script that only adds may go on in an old database, and no other.
+        if (!created || !m_look.onlyAdds || !m_import.rules->isDatabaseThere(error)) {
             const bool isUndone = m_import.rules->isUndoneWithTransaction(info)
                 && info.role != StatementRole::Transaction;
             m_tally.isUndone = m_tally.transactionLine > 0 && isUndone;
@@ -637,12 +723,72 @@ void ScriptImportRun::runPlain(const Statement &statement)
     }
     m_notes.endStatement();
     noteWarning(text, info);
+    if (!takenAlong.isEmpty())
+        m_notes.log(u"Dropped with it: "_s + takenAlong);
     ++m_tally.ran;
     m_canRollBack.clear();
+    const bool takesBack = before == TransactionState::Failed || info.verb == "ROLLBACK"_L1
+        || info.verb == "ABORT"_L1;
+    if (takesBack || m_session.state().database != database)
+        m_trail.forgetOwn();
+    if (!m_databases.contains(m_session.state().database))
+        m_databases.append(m_session.state().database);
+    m_trail.noteRun(effect);
+    if (m_path)
+        m_path->follow(m_session, effect, statement.text);
     noteTransaction(statement.line);
     confirm(statement);
-    if (created)
+    if (created && !wasThere)
         enter(*created, statement.line);
+    else if (created && *created != database)
+        m_notes.log(u"%1 is there already. The script goes on in %2."_s.arg(*created, database));
+}
+
+// What a CASCADE drops in other schemas, and the script does not make anew.
+QString ScriptImportRun::takenAlongBy(const StatementEffect &effect, const Statement &statement)
+{
+    if (!effect.cascades || m_session.state().transaction == TransactionState::Failed)
+        return {};
+    QList<TakenAlong> gone;
+    for (const NamedObject &object : effect.objects) {
+        if (object.type != "TABLE" && !object.isSchema())
+            continue;
+        const QString schema = object.isSchema() ? object.name : m_trail.keys().schemaOf(object);
+        const auto askFor = [&](const QString &table) {
+            return takenAlongWith(m_session, m_import.row, {schema, table});
+        };
+        if (!m_isNeeded.contains(schema))
+            m_isNeeded.insert(schema, !askFor({}).isEmpty());
+        if (m_isNeeded.value(schema))
+            gone += askFor(object.isSchema() ? QString() : object.name);
+    }
+    gone.removeIf([&](const TakenAlong &other) {
+        const QString key = m_trail.keys().keyOf(
+            {.type = "TABLE", .schema = other.relation.schema, .name = other.relation.name});
+        return m_look.fates.value(key).made > statement.end;
+    });
+    return textOf(gone);
+}
+
+void ScriptImportRun::leadFill(QByteArrayView statement)
+{
+    if (fillsTable())
+        return;
+    bringChecksBack();
+    if (!m_path)
+        return;
+    const FilledTable table = filledTable(dialect(), statement).value_or(FilledTable());
+    m_path->leadFill(m_session, QString::fromUtf8(statement.sliced(table.start, table.length)),
+                     statement);
+}
+
+// Of PostgreSQL, when rows may go to tables that were there before.
+void ScriptImportRun::bringChecksBack()
+{
+    if (!m_wantsChecks || m_session.state().transaction == TransactionState::Failed)
+        return;
+    m_session.execute(u"RESET session_replication_role"_s);
+    m_wantsChecks = m_session.state().transaction != TransactionState::None; // until it is kept
 }
 
 // Of a script whose rows go into one table. Those of another version of the server may be unknown
@@ -714,11 +860,11 @@ void ScriptImportRun::runCommand(const Statement &statement)
     enter(command.name, statement.line);
 }
 
-// A new session has settings of its own.
 void ScriptImportRun::enter(const QString &database, qint64 line)
 {
     if (m_session.state().database == database)
         return;
+    tellOfOrphans();
     try {
         m_session.useDatabase(database);
     } catch (const EngineError &error) {
@@ -730,8 +876,9 @@ void ScriptImportRun::enter(const QString &database, qint64 line)
     m_notes.log(u"Now in database %1."_s.arg(database));
     m_tally.transactionLine = 0;
     m_canRollBack.clear();
-    switchChecksOff(m_import.row, m_session, m_notes);
-    setPath();
+    m_trail.enterDatabase();
+    m_isNeeded.clear();
+    beginSession();
 }
 
 bool ScriptImportRun::canRollBack(const QString &table)
@@ -759,6 +906,8 @@ void ScriptImportRun::noteRows(QByteArrayView statement, qint64 rows)
         const FilledTable table = filledTable(dialect(), statement).value_or(FilledTable());
         name = QString::fromUtf8(statement.sliced(table.start, table.length));
     }
+    if (!m_rows.contains(name))
+        m_trail.noteFilled(name);
     qint64 &count = m_rows[name];
     count += rows;
     m_notes.addRows(rows);
@@ -811,18 +960,26 @@ void ScriptImportRun::fail(const EngineError &error, QByteArrayView text, qint64
     }
     m_hasFailed = endsText(error);
     const StatementInfo info = statementInfo(dialect(), text);
+    const StatementEffect effect = effectOf(dialect(), text);
+    m_wantsChecks |= m_hasChecksOff && isPostgresFamilyType(dialect())
+        && effect.kind == StatementEffect::Makes && effect.objects.value(0).type == "TABLE";
     m_tally.ran += count;
-    if (isAboutRights(dialect(), text))
+    if (isAboutRights(dialect(), text)) {
         m_tally.refused += count;
-    else
+    } else {
         m_tally.failed += count;
+        if (effect.kind != StatementEffect::Drops || !isNotThere(dialect(), error))
+            m_trail.noteFailure(dialect(), effect, text);
+    }
     // Its words may repeat the password.
     const QString reason = info.setsPassword ? u"%1 was refused."_s.arg(info.verb) : error.message;
     m_notes.logError(line, reason);
     const qint64 begun = m_tally.transactionLine;
     noteTransaction(line);
-    if (begun > 0 && m_tally.transactionLine == 0)
+    if (begun > 0 && m_tally.transactionLine == 0) {
+        m_trail.forgetOwn();
         m_notes.log(u"The changes since line %1 were rolled back."_s.arg(begun));
+    }
     if (m_stopsOnError || endsScript(dialect(), error))
         m_tally.stop = ScriptTally::Error;
 }
@@ -839,19 +996,28 @@ bool ScriptImportRun::endsText(const EngineError &error)
     return abortsAtErrors->cell(0, 0).toText() != "0"_L1;
 }
 
-// The checks of SQLite do not look back when they go on again.
-void ScriptImportRun::checkForeignKeys()
+// Checks do not look back when they go on again.
+void ScriptImportRun::tellOfOrphans()
 {
-    if (!isSqliteType(dialect()) || m_tally.transactionLine > 0)
+    const bool wereOff = m_hasChecksOff || m_look.switchesChecks || isSqliteType(dialect());
+    if (!wereOff || m_tally.transactionLine > 0)
         return;
+    // Whoever switches them off around whole tables, as dumps do, has rows that fit together.
+    const auto isConcerned = [this](const ForeignKeyColumn &key) {
+        const bool isOwn = m_trail.hasMade(key.fromTable) && m_trail.hasMade(key.toTable);
+        const bool isTouched = m_trail.hasTouched(key.fromTable) || m_trail.hasTouched(key.toTable);
+        return isTouched && (m_hasChecksOff || !isOwn);
+    };
     QStringList tables;
+    m_notes.beginStatement(u"Looking for rows without a parent"_s);
     try {
-        tables = firstColumn(
-            *m_session.query(u"SELECT DISTINCT \"table\" FROM pragma_foreign_key_check"_s));
+        tables
+            = tablesWithOrphans(m_session, dialect(), *m_import.catalog, m_databases, isConcerned);
     } catch (const EngineError &error) {
         // A key that leads to no key cannot be checked; and the script itself has run by now.
         m_notes.log(u"The foreign keys were not checked: "_s + error.message);
     }
+    m_notes.endStatement();
     if (!tables.isEmpty()) {
         m_notes.log(u"These tables have rows without a parent: %1"_s.arg(tables.join(", "_L1)));
     }
@@ -860,15 +1026,20 @@ void ScriptImportRun::checkForeignKeys()
 TransferEnd ScriptImport::operator()(EngineSession &session) const
 {
     const BorrowedSession borrowed(row, session);
-    if (table.isEmpty())
-        return ScriptImportRun(*this, session).run();
     const Dialect dialect = session.state().dialect(row.dialect().engine);
-    switchChecksOff(row, session, *notes); // within a transaction a refusal would be its end
+    notes->log(u"Checking file: %1..."_s.arg(path));
+    const ScriptLook look
+        = lookAtScript(path, row, dialect, firstPlace(*this, session), *notes, cancel);
+    if (table.isEmpty())
+        return ScriptImportRun(*this, look, session).run();
+    // Within a transaction a refusal would be its end.
+    const bool hasChecksOff
+        = canDoWithoutChecks(*this, look) && switchChecksOff(row, session, *notes);
     const bool rollsBack = canRollBack(session, dialect, {schema, table});
     const TableCounters counters{
         row, {schema, table}, catalog->columns(session, {{schema, table}}).value(0)};
     const auto fill = [&] {
-        TransferEnd end = ScriptImportRun(*this, session).run();
+        TransferEnd end = ScriptImportRun(*this, look, session, hasChecksOff).run();
         counters.move(session, *notes);
         return end;
     };

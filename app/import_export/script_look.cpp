@@ -79,39 +79,22 @@ static qsizetype commandIn(const Dialect &dialect, const SqlPiece &piece, QByteA
     return isCommand && !isLabel ? start : -1;
 }
 
-// What the statement makes, changes or fills, when its name has no schema. Of several statements
-// without ";" between them the first one counts.
-static QString bareTarget(const Dialect &dialect, QByteArrayView statement)
+// Whether it lies in a schema, and not where its table does, such as an index.
+static bool hasSchema(const NamedObject &object)
 {
-    CodeReader<char> code(dialect, unitsOf(statement));
-    if (!code.next()
-        || !isOneOf(code.keyword(),
-                    {"CREATE", "ALTER", "DROP", "TRUNCATE", "INSERT", "UPDATE", "DELETE"}))
-        return {};
-    bool isObject = isOneOf(code.keyword(), {"INSERT", "UPDATE", "DELETE"});
-    for (;;) {
-        if (!code.next())
-            return {};
-        if (isOneOf(code.keyword(),
-                    {"TABLE", "VIEW", "PROC", "PROCEDURE", "FUNCTION", "TRIGGER", "SEQUENCE",
-                     "SYNONYM", "TYPE"}))
-            isObject = true;
-        else if (!isOneOf(code.keyword(), {"OR", "ALTER", "IF", "EXISTS", "INTO", "FROM"}))
-            break;
-    }
-    const bool isName = code.kind() == TokenKind::Word || code.kind() == TokenKind::QuotedName;
-    if (!isObject || !isName)
-        return {}; // an index, which lies where its table does; a temporary table, a variable
-    const QString name = toString(code.text());
-    if (!code.next())
-        return name;
-    if (code.isMark('.') || code.isMark('('))
-        return code.isMark('.') ? QString() : name;
-    do {
-        if (code.keyword() == "FROM")
-            return {}; // the name may stand for a table that is named there
-    } while (code.next());
-    return name;
+    return !object.name.startsWith(u'#')
+        && isOneOf(unitsOf(object.type), {"FUNCTION", "PROCEDURE", "TABLE", "TRIGGER", "TYPE"});
+}
+
+// Foreign keys, or all triggers with them, by whatever the server has for it.
+static bool switchesChecks(QByteArrayView statement)
+{
+    constexpr qsizetype longest = 1000;
+    if (statement.size() > longest)
+        return false;
+    const QByteArray text = statement.toByteArray().toLower();
+    return text.contains("foreign_key_checks") || text.contains("session_replication_role")
+        || text.contains("disable trigger");
 }
 
 // Rows or a setting, and something else behind them.
@@ -197,7 +180,7 @@ class ScriptReading
 {
 public:
     ScriptReading(const QString &path, const EngineRow &row, const Dialect &dialect,
-                  TransferNotes &notes, const CancelToken &cancel)
+                  const QString &place, TransferNotes &notes, const CancelToken &cancel)
         : m_row(row)
         , m_dialect(dialect)
         , m_notes(notes)
@@ -205,6 +188,7 @@ public:
         , m_file(path)
         , m_splitter(dialect)
         , m_reading(dialect)
+        , m_keys(place)
     {
         notes.setTotal(m_file.size());
     }
@@ -226,8 +210,10 @@ private:
     void take(const SqlPiece &piece);
     void followSqlPlus(const SqlPiece &piece, QByteArrayView text, qint64 line);
     void checkEncoding(QByteArrayView statement, qint64 line) const;
-    void noteTarget(QByteArrayView statement, qint64 line);
-    void noteFilled(QByteArrayView statement, const FilledTable &filled);
+    void noteFilled(QByteArrayView statement, const FilledTable &filled, qint64 line);
+    void noteEffect(const StatementEffect &effect, qint64 line, qint64 end);
+    void noteNames(const StatementEffect &effect, qint64 line);
+    bool isOwn(const StatementEffect &effect) const;
 
     const EngineRow &m_row;
     const Dialect m_dialect;
@@ -239,6 +225,10 @@ private:
     Dialect m_reading; // as the session will read what comes
     QByteArray m_deceptive; // the encoding of the texts to come, see deceptiveEncoding()
     QSet<QByteArray> m_tables;
+    ObjectKeys m_keys;
+    QSet<QString> m_made; // by those keys, what was not there before
+    bool m_hasKeys = false; // foreign ones
+    bool m_hasTriggers = false;
     ScriptLook m_look;
     SqlPlusScript m_sqlPlus;
     bool m_isOver = false; // at an EXIT, behind which nothing runs
@@ -311,11 +301,15 @@ void ScriptReading::take(const SqlPiece &piece)
         m_copyLine = line;
     }
     checkEncoding(statement, line);
-    if (isSqlServerType(m_dialect))
-        noteTarget(statement, line);
+    if (isSqlServerType(m_dialect) && m_look.crowdedLine == 0 && isCrowded(m_dialect, statement))
+        m_look.crowdedLine = line;
     if (const std::optional<FilledTable> filled = filledTable(m_reading, statement)) {
-        noteFilled(statement, *filled);
+        noteFilled(statement, *filled, line);
         return;
+    }
+    if (piece.kind == PieceKind::Statement) {
+        noteEffect(effectOf(m_reading, statement), line, piece.start + piece.length);
+        m_look.switchesChecks |= switchesChecks(statement);
     }
     m_reading = behind(m_dialect, m_reading, statement);
     if (isMySqlType(m_dialect))
@@ -353,29 +347,79 @@ void ScriptReading::checkEncoding(QByteArrayView statement, qint64 line) const
     }
 }
 
-void ScriptReading::noteTarget(QByteArrayView statement, qint64 line)
+void ScriptReading::noteFilled(QByteArrayView statement, const FilledTable &filled, qint64 line)
 {
-    if (m_look.bareName.isEmpty()) {
-        m_look.bareName = bareTarget(m_dialect, statement);
-        m_look.bareLine = line;
-    }
-    if (m_look.crowdedLine == 0 && isCrowded(m_dialect, statement))
-        m_look.crowdedLine = line;
-}
-
-void ScriptReading::noteFilled(QByteArrayView statement, const FilledTable &filled)
-{
+    m_look.fillsBehindKeys |= m_hasKeys;
+    m_look.fillsBehindTriggers |= m_hasTriggers;
     const QByteArray name = statement.sliced(filled.start, filled.length).toByteArray();
-    if (m_tables.contains(name))
+    const bool isNew = !m_tables.contains(name);
+    // It matters where the keys are off for all tables.
+    const bool mayReplace = m_look.onlyAdds && isMySqlType(m_dialect)
+        && (filled.replaces || updatesRows(m_reading, statement));
+    if (!isNew && !mayReplace)
         return;
+    const StatementEffect effect = effectOf(m_reading, statement);
+    noteEffect(effect, line, 0);
+    if (!isNew)
+        return;
+    m_look.fillsOldTables |= !isOwn(effect);
     m_tables.insert(name);
     m_look.filledTables.append(QString::fromUtf8(name));
+}
+
+void ScriptReading::noteEffect(const StatementEffect &effect, qint64 line, qint64 end)
+{
+    noteNames(effect, line);
+    m_keys.follow(effect);
+    const bool adds = effect.kind == StatementEffect::Nothing
+        || effect.kind == StatementEffect::Makes || effect.kind == StatementEffect::Fills
+        || (effect.kind == StatementEffect::Extends && effect.objects.isEmpty());
+    m_look.onlyAdds &= adds || isOwn(effect);
+    m_hasKeys |= effect.makesKey;
+    for (const NamedObject &object : effect.objects) {
+        const QString key = m_keys.keyOf(object);
+        if (effect.kind == StatementEffect::Drops)
+            m_look.fates[key].dropped = end;
+        if (effect.kind != StatementEffect::Makes && !effect.replaces)
+            continue;
+        m_look.fates[key].made = end + 1;
+        m_hasTriggers |= object.type == "TRIGGER";
+        if (!effect.mayBeThere)
+            m_made.insert(key);
+    }
+}
+
+bool ScriptReading::isOwn(const StatementEffect &effect) const
+{
+    return !effect.objects.isEmpty()
+        && std::ranges::all_of(effect.objects, [this](const NamedObject &object) {
+               return m_made.contains(m_keys.keyOf(object));
+           });
+}
+
+void ScriptReading::noteNames(const StatementEffect &effect, qint64 line)
+{
+    QStringList schemas{effect.place};
+    for (const NamedObject &object : effect.objects + effect.others) {
+        schemas.append(object.isSchema() ? object.name : object.schema);
+        const bool isLost = isSqlServerType(m_dialect) && object.schema.isEmpty();
+        if (isLost && m_look.bareName.isEmpty() && hasSchema(object)) {
+            m_look.bareName = object.written;
+            m_look.bareLine = line;
+        }
+    }
+    for (const QString &schema : std::as_const(schemas)) {
+        const bool isKnown = std::ranges::any_of(
+            m_look.schemas, [&schema](const auto &known) { return known.first == schema; });
+        if (!schema.isEmpty() && !isKnown)
+            m_look.schemas.append({schema, line});
+    }
 }
 
 } // namespace
 
 ScriptLook lookAtScript(const QString &path, const EngineRow &row, const Dialect &dialect,
-                        TransferNotes &notes, const CancelToken &cancel)
+                        const QString &place, TransferNotes &notes, const CancelToken &cancel)
 {
-    return ScriptReading(path, row, dialect, notes, cancel).look();
+    return ScriptReading(path, row, dialect, place, notes, cancel).look();
 }

@@ -2,6 +2,7 @@
 
 #include "engines/engine_type.h"
 #include "flow/cancel_token.h"
+#include "import_export/script_effect.h"
 #include "import_export/transfer_notes.h"
 #include "sql/dialect.h"
 
@@ -11,6 +12,13 @@
 struct ScriptLook
 {
     QStringList filledTables; // as the script names them, each once
+    // The script makes objects and fills them, and does nothing to what was there before.
+    bool onlyAdds = true;
+    bool fillsOldTables = false; // others than those that it makes itself
+    bool fillsBehindKeys = false; // rows come when their foreign keys are there
+    bool fillsBehindTriggers = false; // likewise
+    bool switchesChecks = false; // foreign keys are off for a while by its own word
+    QList<std::pair<QString, qint64>> schemas; // that it names, each once with its line
     // Where no setting can send a script into one schema: the first thing that it makes, changes or
     // fills by a name without a schema, and its line.
     QString bareName;
@@ -20,8 +28,24 @@ struct ScriptLook
     qint64 crowdedLine = 0;
     // Where the batches begin that GO runs several times, by bytes.
     QSet<qint64> repeatedBatches;
+
+    // Where an object is dropped and made for the last time, by bytes.
+    struct Fate
+    {
+        qint64 dropped = -1;
+        qint64 made = -1;
+    };
+    QHash<QString, Fate> fates; // by ObjectKeys
+
+    // Whether the script drops the object at this byte or later, and makes it anew behind that.
+    bool isMadeAnew(const QString &key, qint64 at) const
+    {
+        const Fate fate = fates.value(key);
+        return fate.dropped >= at && fate.made > fate.dropped;
+    }
 };
 
-// Reads the whole script. Raises an EngineError for what would stop its run half-way.
+// Reads the whole script, whose names without a schema lead to `place`. Raises an EngineError for
+// what would stop its run half-way.
 ScriptLook lookAtScript(const QString &path, const EngineRow &row, const Dialect &dialect,
-                        TransferNotes &notes, const CancelToken &cancel);
+                        const QString &place, TransferNotes &notes, const CancelToken &cancel);

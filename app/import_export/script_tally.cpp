@@ -27,6 +27,13 @@ TransferEnd ScriptTally::end() const
         if (transactionLine > 0)
             parts.append(undone);
         break;
+    case Danger:
+        parts.append(failures(failed + refused + leftOut));
+        parts.append(u"Stopped before line %1, which changes what was there before the "
+                     "import."_s.arg(line));
+        if (transactionLine > 0)
+            parts.append(undone);
+        break;
     case None:
         if (failed > 0 || leftOut > 0)
             parts.append(failures(leftOut > 0 ? failed + refused : failed));

@@ -5,7 +5,13 @@
 // What the run of a script has come to so far.
 struct ScriptTally
 {
-    enum Stop { None, Cancelled, LinkLost, Error };
+    enum Stop {
+        None,
+        Cancelled,
+        LinkLost,
+        Error,
+        Danger, // something failed, and the next statement would delete or change what was there
+    };
 
     qint64 line = 1; // where the run is
     qint64 ran = 0; // statements

@@ -25,6 +25,8 @@ private Q_SLOTS:
     void comesBackFromOracle();
     void comesBackForAnOrdinaryRole();
     void writesOneSchema();
+    void namesWhatItsDropsTakeAlong();
+    void writesAllRowsWhateverTheServersLimit();
     void writesRowsAlone();
     void tellsWhatIsMissing();
     void leavesTheOldFile();
@@ -139,16 +141,19 @@ static QString exportTo(const QString &path, DatabaseAdapter &adapter, const Wis
 }
 
 // The end of an import and what went wrong in it.
-static QString importFrom(const QString &path, DatabaseAdapter &adapter)
+static QString importFrom(const QString &path, DatabaseAdapter &adapter, QString *log = nullptr,
+                          const QString &schema = {})
 {
     const CancelToken cancel;
     const auto notes = std::make_shared<TransferNotes>();
     const ScriptImport import{
-        {adapter.row(), adapter.catalog(), notes, cancel, path}, adapter.rules(), {}, {}};
+        {adapter.row(), adapter.catalog(), notes, cancel, path}, adapter.rules(), schema, {}};
     const TransferEnd end
         = awaited(adapter.runExclusive(QString(), import, std::chrono::seconds(0), cancel));
     QString told = endOf(end);
     for (const auto &[line, text] : notes->takeChanges()) {
+        if (log)
+            log->append(text + '\n');
         if (text.contains("Error"))
             told += '\n' + text;
     }
@@ -192,6 +197,14 @@ void TestDatabaseDump::comesBack()
         QCOMPARE(importFrom(path, *target), "sql_file_executed_success");
         QCOMPARE(difference(contentOf(server, login.database), content), QString());
     }
+    // It takes nothing away that it does not bring back: an error in front of it stops none of it.
+    QFile file(m_folder.filePath("broken.sql"));
+    QVERIFY(file.open(QFile::WriteOnly)
+            && file.write("INSERT INTO gone VALUES (1);\n" + script) > 0);
+    file.close();
+    const QString told = importFrom(file.fileName(), *target);
+    QVERIFY2(told.startsWith("1 of ") && told.contains(" failed.\n"), qPrintable(told));
+    QCOMPARE(difference(contentOf(server, login.database), content), QString());
     if (engine == "mariadb") {
         const QString exact = "SELECT e + 0e0, d FROM kinds ORDER BY id LIMIT 2";
         QCOMPARE(server.look(exact, byClient), server.look(exact));
@@ -402,6 +415,45 @@ void TestDatabaseDump::writesOneSchema()
     restore(server, copy, contentOfFile(path));
     QCOMPARE(server.look("SELECT a FROM \"x\"\"; DROP TABLE t; --\".\"y'\"", copy).trimmed(), "1");
     QCOMPARE(server.look("SELECT to_regclass('t')", copy).trimmed(), "t");
+}
+
+void TestDatabaseDump::namesWhatItsDropsTakeAlong()
+{
+    const TestEngine server("postgresql");
+    server.look("CREATE SCHEMA sales; CREATE TABLE sales.orders (id int PRIMARY KEY); "
+                "CREATE VIEW sales.own AS SELECT * FROM sales.orders; "
+                "CREATE VIEW totals AS SELECT count(*) FROM sales.own; "
+                "CREATE TABLE item (orders int REFERENCES sales.orders)");
+    const QString path = m_folder.filePath("sales.sql");
+    const auto adapter = server.connect();
+    const QString others = "foreign key item_orders_fkey of public.item, view public.totals";
+    QCOMPARE(exportTo(path, *adapter, {.schema = "sales"}),
+             "schema_exported_successRestored over the same tables, it also drops: " + others);
+    QVERIFY(contentOfFile(path).contains("\n-- When this was written: " + others.toUtf8() + '\n'));
+    QString log;
+    QCOMPARE(importFrom(path, *adapter, &log), "sql_file_executed_success");
+    QVERIFY2(log.contains("Dropped with it: " + others), qPrintable(log));
+    QCOMPARE(server.look("SELECT to_regclass('totals') IS NULL, to_regclass('item')").simplified(),
+             "t item");
+    log.clear();
+    importFrom(path, *adapter, &log);
+    QVERIFY2(!log.contains("Dropped with it"), qPrintable(log));
+
+    // It comes back to its schema, and to no other.
+    QCOMPARE(importFrom(path, *adapter, nullptr, "sales"), "sql_file_executed_success");
+    server.look("CREATE SCHEMA other");
+    QVERIFY_THROWS_EXCEPTION(EngineError, importFrom(path, *adapter, nullptr, "other"));
+}
+
+void TestDatabaseDump::writesAllRowsWhateverTheServersLimit()
+{
+    const TestEngine server("mariadb");
+    server.look("CREATE TABLE t (a INT); INSERT INTO t VALUES (1), (2), (3)");
+    const auto forget = qScopeGuard([&] { server.look("SET GLOBAL sql_select_limit = DEFAULT"); });
+    server.look("SET GLOBAL sql_select_limit = 2");
+    const QString path = m_folder.filePath("limited.sql");
+    QCOMPARE(exportTo(path, *server.connect()), "database_exported_success");
+    QVERIFY(contentOfFile(path).contains("(3)"));
 }
 
 void TestDatabaseDump::writesRowsAlone()

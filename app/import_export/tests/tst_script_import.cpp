@@ -22,6 +22,11 @@ private Q_SLOTS:
     void bringsDumpsIn_data();
     void bringsDumpsIn();
     void goesWhereADumpLeads();
+    void staysInItsSchema_data();
+    void staysInItsSchema();
+    void entersNoOldDatabase();
+    void tellsOfRowsWithoutParents();
+    void letsOldTriggersRun();
     void fillsOneTable();
     void fillsATableForAnOrdinaryRole();
     void leavesADatabaseInMemoryAsItWas();
@@ -320,6 +325,14 @@ void TestScriptImport::bringsDumpsIn()
     const QString told = import(*adapter, write(dump), target);
     QVERIFY2(told == "[sql_file_executed_success]", qPrintable(told + "\n" + logOf(target)));
     QCOMPARE(difference(contentOf(server, login.database), contentOf(server, byClient)), QString());
+
+    // It takes nothing away, so that an error in front of it stops none of it.
+    login.database = server.anotherDatabase();
+    const Target broken;
+    const QString end
+        = import(*server.connect(login), write("INSERT INTO gone VALUES (1);\n" + dump), broken);
+    QVERIFY2(end.startsWith("1 of ") && end.endsWith(" failed."),
+             qPrintable(end + "\n" + logOf(broken)));
 }
 
 void TestScriptImport::goesWhereADumpLeads()
@@ -356,6 +369,144 @@ void TestScriptImport::goesWhereADumpLeads()
     import(*adapter, write("\\connect " + other.toUtf8() + "\nCREATE TABLE there (a int);"),
            {.schema = "sales"});
     QCOMPARE(server.look("SELECT to_regclass('sales.there')", other).trimmed(), "sales.there");
+    server.look(
+        "CREATE TABLE sales.many (id serial PRIMARY KEY, parent int REFERENCES sales.many); "
+        "INSERT INTO sales.many (parent) VALUES (1), (1)");
+    const QStringList ofSales{"--schema=sales", "--clean"};
+    const Target sales{.schema = "sales"};
+    const QString end = import(*adapter, write(dumpOf(server, server.database(), ofSales)), sales);
+    QVERIFY2(end == "[sql_file_executed_success]", qPrintable(end + "\n" + logOf(sales)));
+    QCOMPARE(server.look("SELECT count(*) FROM sales.many").trimmed(), "2");
+}
+
+void TestScriptImport::staysInItsSchema_data()
+{
+    QTest::addColumn<QByteArray>("script");
+    QTest::addColumn<QString>("end");
+    const auto row = [](const char *name, const QByteArray &script, const char *end) {
+        QTest::newRow(name) << script << QString(end);
+    };
+    const char *success = "[sql_file_executed_success]";
+    row("an old table",
+        "DROP TABLE IF EXISTS orders CASCADE;\nDROP FUNCTION IF EXISTS total();\n"
+        "CREATE TABLE orders (id int, word feeling DEFAULT nice());\n"
+        "INSERT INTO orders (id) VALUES (5);\nUPDATE orders SET word = nice();\n"
+        "TRUNCATE orders;\nINSERT INTO orders SELECT 1, nice();",
+        success);
+    row("tables that it lacks",
+        "DELETE FROM orders;\nINSERT INTO orders VALUES (6);\nINSERT INTO orders VALUES (7);\n"
+        "CREATE INDEX i ON orders (id);\nCREATE TABLE part (id int REFERENCES orders);\n"
+        "COMMENT ON TABLE orders IS 'x';\nALTER TABLE orders ADD COLUMN a int;",
+        "7 of 7 statements failed.");
+    row("within a transaction",
+        "CREATE TABLE here (a int);\nBEGIN;\nDROP TABLE IF EXISTS orders;\nROLLBACK;\n"
+        "INSERT INTO here VALUES (length(nice()::text));\nDROP TABLE IF EXISTS orders;",
+        success);
+    row("a temporary table",
+        "CREATE TEMP TABLE t (id int, word feeling);\nINSERT INTO t VALUES (1, nice());\n"
+        "DROP TABLE t;",
+        success);
+    row("a block", "DO $$ BEGIN DELETE FROM orders; END $$;", "1 of 1 statement failed.");
+    row("its own path",
+        "SET search_path = sales, pg_catalog;\nCREATE TABLE orders (id int);\nRESET search_path;\n"
+        "DELETE FROM orders;",
+        success);
+    row("another path", "CREATE TABLE a (id int);\nSET search_path = public;\nDROP TABLE orders;",
+        "refused: Line 2 names schema public, and this import is for schema sales alone. Change "
+        "the name there, or import the script into the database.");
+    row("another schema", "CREATE TABLE a (id int);\nINSERT INTO public.orders VALUES (1);",
+        "refused: Line 2 names schema public, and this import is for schema sales alone. Change "
+        "the name there, or import the script into the database.");
+    row("types and keys of another",
+        "CREATE TABLE sales.a (id int REFERENCES public.orders, word public.feeling);", success);
+}
+
+// The types and functions of others are there for it, and nothing else.
+void TestScriptImport::staysInItsSchema()
+{
+    QFETCH(QByteArray, script);
+    const TestEngine server("postgresql");
+    server.look("CREATE SCHEMA sales; CREATE TYPE feeling AS ENUM ('good', 'bad'); "
+                "CREATE FUNCTION nice() RETURNS feeling LANGUAGE sql AS $$ SELECT 'good'::feeling "
+                "$$; CREATE FUNCTION total() RETURNS int LANGUAGE sql AS 'SELECT 1'; "
+                "CREATE TABLE orders (id int PRIMARY KEY); INSERT INTO orders VALUES (1), (2)");
+    const QStringList ofPublic{"--schema=public", "--inserts"};
+    const auto content = [&] {
+        QString text = QString::fromUtf8(dumpOf(server, server.database(), ofPublic));
+        return text.remove(QRegularExpression("\\\\(un)?restrict .*"));
+    };
+    const QString before = content();
+    const auto adapter = server.connect();
+    const Target target{.schema = "sales"};
+    const QString told = import(*adapter, write(script), target);
+    QCOMPARE(difference(content(), before), QString());
+    QFETCH(QString, end);
+    QVERIFY2(told == end, qPrintable(told + '\n' + logOf(target)));
+}
+
+// An archive is no place for statements that were meant for the present rows.
+void TestScriptImport::entersNoOldDatabase()
+{
+    TestEngine server("mariadb");
+    const QString archive = server.anotherDatabase();
+    for (const QString &database : {server.database(), archive})
+        server.look("CREATE TABLE orders (id INT); INSERT INTO orders VALUES (1), (2)", database);
+    const auto adapter = server.connect();
+    const QByteArray name = archive.toUtf8();
+    QCOMPARE(import(*adapter,
+                    write("CREATE DATABASE IF NOT EXISTS " + name + ";\nINSERT INTO " + name
+                          + ".orders SELECT id + 2 FROM orders;\nDELETE FROM orders;")),
+             "[sql_file_executed_success]");
+    QCOMPARE(server.look("SELECT id FROM orders ORDER BY id", archive).simplified(), "1 2 3 4");
+    QCOMPARE(server.look("SELECT id FROM orders"), "");
+    QCOMPARE(import(*adapter, write("CREATE DATABASE " + name + ";\nDELETE FROM orders;")),
+             "1 of 1 statement failed. Stopped at line 1.");
+    // One that only adds is told where to go on.
+    QCOMPARE(import(*adapter, write("CREATE DATABASE " + name + ";\nCREATE TABLE more (a INT);")),
+             "[sql_file_executed_success]");
+    QCOMPARE(server.look("SELECT COUNT(*) FROM more", archive).trimmed(), "0");
+}
+
+void TestScriptImport::tellsOfRowsWithoutParents()
+{
+    const QByteArray tables = "CREATE TABLE parent (a INT, b INT, PRIMARY KEY (a, b));\n"
+                              "CREATE TABLE child (a INT, b INT, FOREIGN KEY (a, b) REFERENCES "
+                              "parent (a, b));\n";
+    const QByteArray rows
+        = "INSERT INTO child VALUES (1, NULL);\nINSERT INTO child VALUES (1, 2);\n"
+          "INSERT INTO parent VALUES (1, 2);\n";
+    for (const char *engine : {"postgresql", "mariadb", "sqlite"}) {
+        const TestEngine server(engine);
+        const auto adapter = server.connect();
+        const Target good;
+        QCOMPARE(import(*adapter, write(tables + rows), good), "[sql_file_executed_success]");
+        QVERIFY(!logOf(good).contains("without a parent"));
+        server.look("DROP TABLE child; DROP TABLE parent;");
+        const Target bad;
+        QCOMPARE(import(*adapter, write(tables + rows + "INSERT INTO child VALUES (3, 4);"), bad),
+                 "[sql_file_executed_success]");
+        const QString log = logOf(bad);
+        QVERIFY2(log.contains("These tables have rows without a parent: child\n"), qPrintable(log));
+    }
+}
+
+// Those of PostgreSQL go off with the foreign keys, which is right for new tables alone.
+void TestScriptImport::letsOldTriggersRun()
+{
+    const TestEngine server("postgresql");
+    server.look("CREATE TABLE parent (a int PRIMARY KEY); CREATE TABLE t (a int REFERENCES parent, "
+                "b int); CREATE FUNCTION f() RETURNS trigger LANGUAGE plpgsql AS $$ BEGIN "
+                "new.b := 7; RETURN new; END $$; INSERT INTO parent VALUES (1); "
+                "CREATE TRIGGER f BEFORE INSERT ON t FOR EACH ROW EXECUTE FUNCTION f()");
+    const auto adapter = server.connect();
+    QCOMPARE(import(*adapter,
+                    write("CREATE TABLE own (a int PRIMARY KEY, b int REFERENCES own);\n"
+                          "INSERT INTO own VALUES (1, 2);\nINSERT INTO own VALUES (2, 1);\n"
+                          "CREATE TABLE t (a int, b int);\nINSERT INTO t (a) VALUES (1);\n"
+                          "INSERT INTO t VALUES (2, 2);")),
+             "2 of 6 statements failed.");
+    QCOMPARE(server.look("SELECT a, b FROM t").simplified(), "1 7");
+    QCOMPARE(server.look("SELECT count(*) FROM own").trimmed(), "2");
 }
 
 void TestScriptImport::fillsOneTable()
@@ -673,6 +824,12 @@ void TestScriptImport::followsSqlPlus_data()
         "INSERT INTO t VALUES (3);",
         "1",
         "1 of 2 statements failed. Stopped at line 3. Its changes since line 2 were rolled back.");
+    row("a copy that fails", "INSERT INTO attic SELECT * FROM t;\nDELETE FROM t;", "1",
+        "1 of 1 statement failed. Stopped before line 2, which changes what was there before the "
+        "import.");
+    row("a DROP of nothing",
+        "DROP TABLE attic;\nCREATE TABLE attic (a NUMBER);\nUPDATE t SET a = 2;", "2",
+        "1 of 3 statements failed.");
     row("EXIT ROLLBACK", "INSERT INTO t VALUES (2);\nEXIT ROLLBACK\n", "1", success);
     row("another file", "DELETE FROM t;\n@more.sql\n", "1",
         "refused: Line 2: @more.sql is a command of SQL*Plus that cannot be followed here.");
@@ -877,6 +1034,10 @@ void TestScriptImport::followsSqlcmd_data()
             ":setvar");
     refused("a program", "DELETE FROM t\nGO\n!!dir\n", "!!dir");
     refused("within a statement", "DELETE FROM t\nWHERE a = (\n:on error exit\n2)", ":on");
+    QTest::newRow("a copy that fails")
+        << QByteArray("INSERT INTO attic SELECT * FROM t\nGO\nDELETE FROM t\n") << "1"
+        << "1 of 1 statement failed. Stopped before line 3, which changes what was there before "
+           "the import.";
     QTest::newRow("errors end the script")
         << QByteArray("-- a\n:On Error exit\nINSERT INTO t VALUES (2)\nGO\nBAD\nGO\n"
                       "INSERT INTO t VALUES (3)\n")

@@ -1,0 +1,46 @@
+#pragma once
+
+#include "engines/engine_error.h"
+#include "import_export/script_look.h"
+
+// What a script has made, dropped and failed to do on its way: it tells whether the next statement
+// would hit what was there before the script.
+class ScriptTrail
+{
+public:
+    // `place`: where names without a schema lead at first.
+    ScriptTrail(const ScriptLook &look, const QString &place)
+        : m_look(look)
+        , m_keys(place)
+    { }
+
+    // Whether the statement that ends at this byte of the script may delete or change something old
+    // although the script relies on something that has failed. What it drops and makes anew is not
+    // lost, unless its rows should have been copied first.
+    bool takesAway(const StatementEffect &effect, qint64 end) const;
+
+    void noteRun(const StatementEffect &effect);
+    void noteFilled(const QString &written);
+    void noteFailure(const Dialect &dialect, const StatementEffect &effect, QByteArrayView text);
+    // Changes may have been taken back.
+    void forgetOwn() { m_own.clear(); }
+    void enterDatabase();
+
+    // By its name alone, in whatever schema.
+    bool hasTouched(const QString &table) const { return m_touched.contains(table.toLower()); }
+    bool hasMade(const QString &table) const { return m_made.contains(table.toLower()); }
+
+    const ObjectKeys &keys() const { return m_keys; }
+
+private:
+    const ScriptLook &m_look;
+    ObjectKeys m_keys;
+    bool m_isBroken = false;
+    QSet<QString> m_own; // by those keys: whatever bears the name now came by this script
+    QSet<QString> m_uncopied; // names in statements that should have copied rows
+    QSet<QString> m_touched;
+    QSet<QString> m_made;
+};
+
+// Of a DROP that has failed: then it has what it wanted. Scripts drop in front of what they make.
+bool isNotThere(const Dialect &dialect, const EngineError &error);

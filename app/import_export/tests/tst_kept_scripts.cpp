@@ -1,0 +1,147 @@
+#include "dumps.h"
+#include "import_export/script_import.h"
+#include "testing/fixtures/awaited.h"
+
+#include <QTemporaryFile>
+#include <QTest>
+
+// Scripts as people keep them, run into a database that holds rows: by the import and by the
+// server's own client.
+class TestKeptScripts : public QObject
+{
+    Q_OBJECT
+
+private Q_SLOTS:
+    void keepsWhatTheClientKeeps_data();
+    void keepsWhatTheClientKeeps();
+};
+
+static const char shop[] = R"(
+    CREATE TABLE customer (id INT PRIMARY KEY, name VARCHAR(40));
+    CREATE TABLE orders (id INT PRIMARY KEY, customer INT, total INT,
+        FOREIGN KEY (customer) REFERENCES customer (id));
+    CREATE TABLE item (id INT PRIMARY KEY, orders INT,
+        FOREIGN KEY (orders) REFERENCES orders (id) ON DELETE CASCADE);
+    INSERT INTO customer VALUES (1, 'Ann'), (2, 'Bob'), (3, 'Cid');
+    INSERT INTO orders VALUES (1, 1, 10), (2, 1, 20), (3, 2, 30);
+    INSERT INTO item VALUES (1, 1), (2, 2), (3, 3);
+)";
+
+// It fills a column.
+static QByteArray triggerOf(const QString &engine)
+{
+    if (engine == "postgresql") {
+        return "CREATE FUNCTION fill() RETURNS trigger LANGUAGE plpgsql AS $$ BEGIN "
+               "new.total := coalesce(new.total, 7); RETURN new; END; $$;\n"
+               "CREATE TRIGGER fill BEFORE INSERT ON orders FOR EACH ROW EXECUTE FUNCTION fill();";
+    }
+    return engine == "mariadb"
+        ? "CREATE TRIGGER fill BEFORE INSERT ON orders FOR EACH ROW "
+          "SET NEW.total = COALESCE(NEW.total, 7);"
+        : "CREATE TRIGGER fill AFTER INSERT ON orders WHEN new.total IS NULL BEGIN "
+          "UPDATE orders SET total = 7 WHERE id = new.id; END;";
+}
+
+void TestKeptScripts::keepsWhatTheClientKeeps_data()
+{
+    QTest::addColumn<QString>("engine");
+    QTest::addColumn<QByteArray>("script"); // or the options of the server's own dump
+    QTest::addColumn<QString>("end");
+    QTest::addColumn<bool>("keepsMore");
+    const auto row = [](const char *name, const QStringList &engines, const QByteArray &script,
+                        const char *end, bool keepsMore = false) {
+        for (const QString &engine : engines) {
+            QTest::addRow("%s, %s", qPrintable(engine), name)
+                << engine << script << QString(end) << keepsMore;
+        }
+    };
+    const QStringList all{"postgresql", "mariadb", "sqlite"};
+    const char *success = "[sql_file_executed_success]";
+    row("a migration", all,
+        "BEGIN;\nALTER TABLE orders ADD COLUMN paid INT;\nUPDATE orders SET paid = total;\n"
+        "CREATE INDEX by_paid ON orders (paid);\nDELETE FROM item WHERE id = 3;\nCOMMIT;",
+        success);
+    row("an archive", all,
+        "CREATE TABLE IF NOT EXISTS attic (id INT, customer INT, total INT);\n"
+        "INSERT INTO attic SELECT * FROM orders WHERE id < 3;\nDELETE FROM item WHERE orders < 3;\n"
+        "DELETE FROM orders WHERE id < 3;",
+        success);
+    row("an archive that is not there", all,
+        "INSERT INTO attic SELECT * FROM orders;\nCREATE TABLE more (a INT);\n"
+        "-- Now they are safe\nDELETE FROM orders;",
+        "1 of 2 statements failed. Stopped before line 4, which changes what was there before the "
+        "import.",
+        true);
+    row("a copy that fails before its table is made anew", all,
+        "INSERT INTO attic SELECT * FROM item;\nDROP TABLE item;\nCREATE TABLE item (a INT);",
+        "1 of 1 statement failed. Stopped before line 2, which changes what was there before the "
+        "import.",
+        true);
+    row("another table made anew", all,
+        "INSERT INTO attic VALUES (1);\nDROP TABLE item;\nCREATE TABLE item (a INT);\n"
+        "INSERT INTO item VALUES (5);\nUPDATE item SET a = 6;",
+        "1 of 5 statements failed.");
+    row("a parent that is deleted", {"postgresql", "mariadb"}, "DELETE FROM customer;",
+        "1 of 1 statement failed.");
+    row("a parent that is deleted", {"sqlite"}, "DELETE FROM customer;", success);
+    row("a parent that is replaced", {"sqlite"},
+        "INSERT OR REPLACE INTO orders VALUES (1, 1, 11);\nDROP TABLE customer;\n"
+        "CREATE TABLE customer (id INT PRIMARY KEY);",
+        success);
+    row("a parent that is replaced", {"mariadb"}, "REPLACE INTO orders VALUES (1, 1, 11);",
+        success);
+    row("rows that a trigger fills", all, "INSERT INTO orders (id, customer) VALUES (9, 3);",
+        success);
+    row("a dump over older rows", {"mariadb"}, "--skip-comments", success);
+    row("a dump over older rows", {"postgresql"}, "--clean", success);
+    row("a dump over itself", {"postgresql"}, "--inserts", " statements failed.");
+    row("a dump over itself", {"sqlite"}, "--all", " statements failed.");
+}
+
+void TestKeptScripts::keepsWhatTheClientKeeps()
+{
+    QFETCH(QString, engine);
+    QFETCH(QByteArray, script);
+    QFETCH(QString, end);
+    QFETCH(bool, keepsMore);
+    TestEngine server(engine);
+    const QString byClient = server.anotherDatabase();
+    for (const QString &database : {server.database(), byClient})
+        restore(server, database, shop + triggerOf(engine));
+    if (script.startsWith("--")) {
+        script = dumpOf(server, byClient, {QString::fromLatin1(script)});
+        for (const QString &database : {server.database(), byClient})
+            server.look("INSERT INTO customer VALUES (4, 'Dee')", database);
+    }
+    try {
+        if (server.isFile())
+            toolOutput("sqlite3", {byClient}, script);
+        else if (isPostgres(server))
+            toolOutput("psql", addressOf(server) + QStringList{"-Xq", byClient}, script);
+        else // like the others it goes on behind errors
+            toolOutput("mariadb", addressOf(server) + QStringList{"--force", byClient}, script);
+    } catch (const std::runtime_error &) { } // it tells of failed statements
+
+    QTemporaryFile file;
+    QVERIFY(file.open() && file.write(script) == script.size() && file.flush());
+    const auto adapter = server.connect();
+    const auto notes = std::make_shared<TransferNotes>();
+    const CancelToken cancel;
+    const ScriptImport import{{adapter->row(), adapter->catalog(), notes, cancel, file.fileName()},
+                              adapter->rules(),
+                              {},
+                              {}};
+    const TransferEnd ended
+        = awaited(adapter->runExclusive(QString(), import, std::chrono::seconds(0), cancel));
+    const QString told = (ended.key.isEmpty() ? QString() : "[" + ended.key + "]") + ended.text;
+    QString log;
+    for (const auto &[line, text] : notes->takeChanges())
+        log += text + '\n';
+    const QString lines
+        = difference(contentOf(server, server.database()), contentOf(server, byClient));
+    QVERIFY2(keepsMore ? !lines.contains("> INSERT") : lines.isEmpty(), qPrintable(lines + log));
+    QVERIFY2(told.contains(end), qPrintable(told + '\n' + log));
+}
+
+QTEST_GUILESS_MAIN(TestKeptScripts)
+#include "tst_kept_scripts.moc"
