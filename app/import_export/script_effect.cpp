@@ -221,18 +221,24 @@ void EffectReader::readOther()
 // well lead to a schema that they name.
 bool EffectReader::readTie()
 {
-    if (!isAtOneOf({"INHERITS", "NEXTVAL", "OF", "REFERENCES"}))
+    const auto isAtCall = [this](std::initializer_list<std::string_view> names) {
+        return m_hasMore && isOneOf(Keyword(m_code.text()), names);
+    };
+    const bool movesCounter = isAtCall({"SETVAL"});
+    if (!movesCounter && !isAtCall({"NEXTVAL"}) && !isAtOneOf({"INHERITS", "OF", "REFERENCES"}))
         return false;
     m_effect.makesKey |= isAt("REFERENCES");
-    step();
-    if (isAtMark('('))
+    do {
         step();
+        if (isAtMark('('))
+            step();
+    } while (isAtCall({"PG_GET_SERIAL_SEQUENCE"}));
     const bool isText = m_hasMore && m_code.kind() == TokenKind::Text && m_code.text().size() > 2;
     const QByteArrayView text
         = isText ? m_statement.sliced(m_code.start() + 1, qsizetype(m_code.text().size()) - 2) : "";
     const std::optional<NamedObject> other
         = isText ? EffectReader(m_dialect, text).readName() : readName();
-    if (other && other->schema.isEmpty())
+    if (other && (movesCounter || other->schema.isEmpty()))
         m_effect.others.append(*other);
     return true;
 }
@@ -493,10 +499,15 @@ void EffectReader::readSetting()
 // Told by the verb and by the functions that it calls.
 void EffectReader::readRest(std::string_view verb)
 {
-    if (leavesRows(m_dialect, verb, m_statement))
+    if (leavesRows(m_dialect, verb, m_statement)) {
         m_effect.kind = verb == "DO" ? StatementEffect::Nothing : StatementEffect::Extends;
-    else if (mayWrite(statementInfo(m_dialect, m_statement)))
+        while (m_hasMore) {
+            if (!readTie())
+                step();
+        }
+    } else if (mayWrite(statementInfo(m_dialect, m_statement))) {
         m_effect.kind = StatementEffect::Changes;
+    }
 }
 
 // SELECT ... INTO makes a table.

@@ -48,7 +48,8 @@ void TestScriptEffect::tellsWhatAStatementDoes_data()
     row(postgres, "COPY a TO stdout", "nothing");
     row(postgres, "SELECT * INTO a FROM b", "makes a, copies");
     row(postgres, "SELECT clean()", "changes");
-    row(postgres, "SELECT pg_catalog.setval('a', 1)", "extends");
+    row(postgres, "SELECT pg_catalog.setval('s.a', 1)", "extends; s.a");
+    row(postgres, "SELECT setval(pg_get_serial_sequence('s.a', 'b'), 1)", "extends; s.a");
     row(postgres, "CALL clean()", "changes");
     row(postgres, "DO $$ BEGIN CREATE TYPE t AS ENUM (); END $$", "nothing");
     row(postgres, "DO $$ BEGIN DELETE FROM a; END $$", "changes");
