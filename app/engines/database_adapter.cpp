@@ -76,6 +76,16 @@ bool EngineRules::hasDatabase(EngineSession &, const QString &) const
     return false;
 }
 
+std::optional<QString> EngineRules::databaseToEnter(EngineSession &session, const Dialect &dialect,
+                                                    QStringView statement) const
+{
+    const std::optional<QString> created = extractCreatedDatabaseName(dialect, statement);
+    if (!created || copiedDatabaseName(dialect, statement))
+        return {};
+    const bool mayBeThere = statement.contains("EXISTS"_L1, Qt::CaseInsensitive);
+    return mayBeThere && hasDatabase(session, *created) ? std::nullopt : created;
+}
+
 QString EngineRules::warning(EngineSession &, QStringView, const StatementInfo &) const
 {
     return {};

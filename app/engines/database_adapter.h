@@ -88,6 +88,10 @@ public:
     virtual bool isReadBack(const Dialect &dialect, QStringView rest) const;
     // Asks the catalogue for a database of that name.
     virtual bool hasDatabase(EngineSession &session, const QString &name) const;
+    // Asked before a CREATE DATABASE runs: the new database in which its script goes on. None for
+    // one that is there already, and for a copy: it holds what the next statements would change.
+    std::optional<QString> databaseToEnter(EngineSession &session, const Dialect &dialect,
+                                           QStringView statement) const;
     // Whether CREATE DATABASE failed since there is one of that name.
     virtual bool isDatabaseThere(const EngineError &error) const;
     // What the server has to say against a statement that it carried out; empty: nothing. Not asked

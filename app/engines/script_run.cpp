@@ -429,20 +429,15 @@ QString ScriptRun::warningOf(EngineSession &session, QStringView text,
     }
 }
 
-// A script that makes a database goes on inside it, unless it was there already: then it may hold
-// what the next statements would change.
 void ScriptRun::send(EngineSession &session, const EngineSession::Statement &statement,
                      ResultSink &sink)
 {
-    const std::optional<QString> created = row.isFile
-        ? std::nullopt
-        : extractCreatedDatabaseName(dialectOf(session), statement.text);
-    const bool wasThere = created && statement.text.contains("EXISTS"_L1, Qt::CaseInsensitive)
-        && rules->hasDatabase(session, *created);
+    const std::optional<QString> entered
+        = rules->databaseToEnter(session, dialectOf(session), statement.text);
     session.run(statement, sink);
     // CockroachDB creates one in a transaction, which a new link would lose.
-    if (created && !wasThere && session.state().transaction == TransactionState::None)
-        enterCreated(session, *created, sink);
+    if (entered && session.state().transaction == TransactionState::None)
+        enterCreated(session, *entered, sink);
 }
 
 // The database is there, also when the server lets nobody in. Only what follows must not run

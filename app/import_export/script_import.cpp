@@ -696,8 +696,8 @@ void ScriptImportRun::runPlain(const Statement &statement)
     const QString text = QString::fromUtf8(statement.text);
     const std::optional<QString> created
         = m_import.row.isFile ? std::nullopt : extractCreatedDatabaseName(dialect, statement.text);
-    const bool wasThere = created && text.contains("EXISTS"_L1, Qt::CaseInsensitive)
-        && m_import.rules->hasDatabase(m_session, *created);
+    const std::optional<QString> entered
+        = created ? m_import.rules->databaseToEnter(m_session, dialect, text) : std::nullopt;
     const QString takenAlong = takenAlongBy(effect, statement);
     const QString database = m_session.state().database;
     const TransactionState before = m_session.state().transaction;
@@ -738,10 +738,11 @@ void ScriptImportRun::runPlain(const Statement &statement)
         m_path->follow(m_session, effect, statement.text);
     noteTransaction(statement.line);
     confirm(statement);
-    if (created && !wasThere)
-        enter(*created, statement.line);
+    if (entered)
+        enter(*entered, statement.line);
     else if (created && *created != database)
-        m_notes.log(u"%1 is there already. The script goes on in %2."_s.arg(*created, database));
+        m_notes.log(
+            u"%1 is no new, empty database: the script goes on in %2."_s.arg(*created, database));
 }
 
 // What a CASCADE drops in other schemas, and the script does not make anew.

@@ -402,6 +402,37 @@ std::optional<QString> extractCreatedDatabaseName(const Dialect &dialect, QByteA
     return createdDatabaseName(dialect, unitsOf(statement));
 }
 
+std::optional<QString> copiedDatabaseName(const Dialect &dialect, QStringView statement)
+{
+    if (!extractCreatedDatabaseName(dialect, statement))
+        return {};
+    CodeReader<char16_t> code(dialect, unitsOf(statement));
+    while (code.next()) {
+        // FOR ATTACH, AS SNAPSHOT OF, AS COPY OF and, on Redshift, FROM DATASHARE
+        if (isOneOf(code.keyword(), {"ATTACH", "ATTACH_REBUILD_LOG", "OF", "FROM"}))
+            return QString();
+        if (code.keyword() != "TEMPLATE" || !code.next() || (code.isMark('=') && !code.next()))
+            continue;
+        const QString name = plainName(dialect, toString(code.text()));
+        const bool isEmpty
+            = code.keyword() == "DEFAULT" || name == "template0"_L1 || name == "template1"_L1;
+        return isEmpty ? std::nullopt : std::optional(name);
+    }
+    return {};
+}
+
+QStringList databasesToLeave(const Dialect &dialect, QStringView statement)
+{
+    if (const auto copied = copiedDatabaseName(dialect, statement))
+        return {*copied};
+    CodeReader<char16_t> code(dialect, unitsOf(statement));
+    const bool isChange = code.next() && isOneOf(code.keyword(), {"ALTER", "DROP"}) && code.next()
+        && code.keyword() == "DATABASE" && code.next();
+    if (!isChange || (code.keyword() == "IF" && !(code.next() && code.next())))
+        return {};
+    return {plainName(dialect, toString(code.text()))};
+}
+
 static QList<SqlPiece> codeOf(const Dialect &dialect, QStringView script)
 {
     QList<SqlPiece> pieces = splitScript(dialect, script);
@@ -421,9 +452,10 @@ bool beginsAtServerLevel(const Dialect &dialect, QStringView script, const QStri
     for (const SqlPiece &piece : pieces) {
         const QStringView statement = script.sliced(piece.start, piece.length);
         if (const auto created = extractCreatedDatabaseName(dialect, statement)) {
-            // One that is there already is not entered.
-            return piece.start == pieces.last().start || created == missing
-                || !statement.contains("EXISTS"_L1, Qt::CaseInsensitive);
+            // One that is there already is not entered, and neither is a copy.
+            const bool isEntered = !copiedDatabaseName(dialect, statement)
+                && (created == missing || !statement.contains("EXISTS"_L1, Qt::CaseInsensitive));
+            return piece.start == pieces.last().start || isEntered;
         }
         if (!dropsDatabase(dialect, statement))
             return false;

@@ -35,6 +35,13 @@ bool mayWrite(const StatementInfo &info);
 std::optional<QString> extractCreatedDatabaseName(const Dialect &dialect, QStringView statement);
 std::optional<QString> extractCreatedDatabaseName(const Dialect &dialect, QByteArrayView statement);
 
+// What a CREATE DATABASE fills the new one with: the name of another, or "" for files and the like.
+// None when it begins empty.
+std::optional<QString> copiedDatabaseName(const Dialect &dialect, QStringView statement);
+
+// The databases that the statement drops, changes or copies: no session may stand in them.
+QStringList databasesToLeave(const Dialect &dialect, QStringView statement);
+
 // Whether the script can begin in any database: it drops and makes whole ones, and what follows
 // runs inside a new one. The missing one is known not to be there.
 bool beginsAtServerLevel(const Dialect &dialect, QStringView script, const QString &missing);

@@ -461,6 +461,17 @@ void TestScriptImport::entersNoOldDatabase()
     QCOMPARE(server.look("SELECT id FROM orders"), "");
     QCOMPARE(import(*adapter, write("CREATE DATABASE " + name + ";\nDELETE FROM orders;")),
              "1 of 1 statement failed. Stopped at line 1.");
+    TestEngine copied("postgresql");
+    const QString source = copied.anotherDatabase();
+    for (const QString &database : {copied.database(), source})
+        copied.look("CREATE TABLE orders (id int); INSERT INTO orders VALUES (1)", database);
+    const QString copy = source + "_copy";
+    QCOMPARE(import(*copied.connect(),
+                    write("CREATE DATABASE " + copy.toUtf8() + " TEMPLATE " + source.toUtf8()
+                          + ";\nDELETE FROM orders;")),
+             "[sql_file_executed_success]");
+    QCOMPARE(copied.look("SELECT id FROM orders"), "");
+    QCOMPARE(copied.look("SELECT id FROM orders", copy).trimmed(), "1");
     // One that only adds is told where to go on.
     QCOMPARE(import(*adapter, write("CREATE DATABASE " + name + ";\nCREATE TABLE more (a INT);")),
              "[sql_file_executed_success]");

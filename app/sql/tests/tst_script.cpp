@@ -355,6 +355,26 @@ void TestScript::createdDatabases()
     QCOMPARE(name(sqlServer, "CREATE DATABASE [Sales-2024]"), "Sales-2024");
     QCOMPARE(name(mySql, "UPDATE help SET body = 'how to create database x'"), "none");
     QCOMPARE(name(mySql, "CREATE DATABASE"), "none");
+
+    const auto copied = [](const Dialect &dialect, const char *sql) {
+        return copiedDatabaseName(dialect, QString(sql)).value_or("none");
+    };
+    QCOMPARE(copied(postgres, "CREATE DATABASE a"), "none");
+    QCOMPARE(copied(postgres, "CREATE DATABASE a WITH TEMPLATE = template0 OWNER b"), "none");
+    QCOMPARE(copied(postgres, "CREATE DATABASE a OWNER b TEMPLATE /* ! */ Shop"), "shop");
+    QCOMPARE(copied(postgres, "CREATE DATABASE a TEMPLATE = \"Shop\""), "Shop");
+    QCOMPARE(copied(sqlServer, "CREATE DATABASE a AS COPY OF b"), "");
+    QCOMPARE(copied(sqlServer, "CREATE DATABASE a ON (FILENAME = 'a.mdf') FOR ATTACH"), "");
+    const QString copy = "CREATE DATABASE shop TEMPLATE old";
+    QVERIFY(beginsAtServerLevel(postgres, copy, "shop"));
+    QVERIFY(!beginsAtServerLevel(postgres, copy + "; DELETE FROM orders", "shop"));
+
+    const auto left = [](const char *sql) { return databasesToLeave(postgres, QString(sql)); };
+    QCOMPARE(left("CREATE DATABASE shop_2"), QStringList());
+    QCOMPARE(left("CREATE DATABASE shop_2 TEMPLATE shop"), QStringList("shop"));
+    QCOMPARE(left("DROP DATABASE IF EXISTS Shop"), QStringList("shop"));
+    QCOMPARE(left("ALTER DATABASE \"Shop\" RENAME TO shop"), QStringList("Shop"));
+    QCOMPARE(left("SELECT 'DROP DATABASE shop'"), QStringList());
 }
 
 void TestScript::explanations()
