@@ -215,6 +215,8 @@ private:
     void fail(const EngineError &error, QByteArrayView text, qint64 line, qsizetype count = 1);
     bool endsText(const EngineError &error);
     void confirm(const Statement &statement);
+    void followEffect(const StatementEffect &effect, const StatementInfo &info,
+                      const SessionState &before);
     QString takenAlongBy(const StatementEffect &effect, const Statement &statement);
     void leadFill(QByteArrayView statement);
     void bringChecksBack();
@@ -699,8 +701,7 @@ void ScriptImportRun::runPlain(const Statement &statement)
     const std::optional<QString> entered
         = created ? m_import.rules->databaseToEnter(m_session, dialect, text) : std::nullopt;
     const QString takenAlong = takenAlongBy(effect, statement);
-    const QString database = m_session.state().database;
-    const TransactionState before = m_session.state().transaction;
+    const SessionState before = m_session.state();
     ResultSink sink({.keepRows = false});
     try {
         if (m_import.rules->prepare(m_session, text, info))
@@ -727,22 +728,30 @@ void ScriptImportRun::runPlain(const Statement &statement)
         m_notes.log(u"Dropped with it: "_s + takenAlong);
     ++m_tally.ran;
     m_canRollBack.clear();
-    const bool takesBack = before == TransactionState::Failed || info.verb == "ROLLBACK"_L1
-        || info.verb == "ABORT"_L1;
-    if (takesBack || m_session.state().database != database)
-        m_trail.forgetOwn();
-    if (!m_databases.contains(m_session.state().database))
-        m_databases.append(m_session.state().database);
-    m_trail.noteRun(effect);
+    followEffect(effect, info, before);
     if (m_path)
         m_path->follow(m_session, effect, statement.text);
     noteTransaction(statement.line);
     confirm(statement);
     if (entered)
         enter(*entered, statement.line);
-    else if (created && *created != database)
-        m_notes.log(
-            u"%1 is no new, empty database: the script goes on in %2."_s.arg(*created, database));
+    else if (created && *created != before.database)
+        m_notes.log(u"%1 is no new, empty database: the script goes on in %2."_s.arg(
+            *created, before.database));
+}
+
+// `before`: the session as it was then.
+void ScriptImportRun::followEffect(const StatementEffect &effect, const StatementInfo &info,
+                                   const SessionState &before)
+{
+    const QString database = m_session.state().database;
+    const bool takesBack = before.transaction == TransactionState::Failed
+        || info.verb == "ROLLBACK"_L1 || info.verb == "ABORT"_L1;
+    if (takesBack || database != before.database)
+        m_trail.forgetOwn();
+    if (!m_databases.contains(database))
+        m_databases.append(database);
+    m_trail.noteRun(effect);
 }
 
 // What a CASCADE drops in other schemas, and the script does not make anew.
