@@ -6,6 +6,7 @@
 #include "engines/mysql/mysql_link_guard.h"
 #include "engines/number_text.h"
 #include "engines/table_readings.h"
+#include "sql/code_reader.h"
 #include "sql/names.h"
 
 #include <errmsg.h>
@@ -46,8 +47,9 @@ static constexpr char initialStatement[]
       "/*!80011 , collation_connection = IF(@@character_set_connection = 'utf8mb4' AND "
       "@@collation_connection <> 'utf8mb4_general_ci', @@collation_connection, "
       "@@default_collation_for_utf8mb4) */"
-      // Each answer then tells the modes in which the session reads quotes.
-      "/*!50700 , session_track_system_variables = "
+      // Each answer then tells where the session stands and in which modes it reads quotes.
+      "/*M!100202 , session_track_schema = 1 */"
+      "/*!50700 , session_track_schema = 1, session_track_system_variables = "
       "CONCAT(@@session_track_system_variables, ',sql_mode'), sql_mode = @@sql_mode */";
 
 void MySqlSession::Close::operator()(st_mysql *link) const
@@ -169,7 +171,10 @@ void MySqlSession::open(const ServerLogin &login, const QString &database)
     m_resultSet = characterSet;
     m_mayLoseLetters = false;
     m_hasAnsiQuotes = false;
-    hearVariables();
+    // Older servers and some proxies tell nothing, and others what their settings say.
+    m_tellsChanges = hearVariables();
+    m_mayHaveChanged = false;
+    m_database = database;
 }
 
 void MySqlSession::closeLink()
@@ -207,7 +212,7 @@ SessionState MySqlSession::readState() const
     mariadb_get_infov(m_link.get(), MARIADB_CONNECTION_SCHEMA, &database);
     mariadb_get_infov(m_link.get(), MARIADB_CONNECTION_SERVER_STATUS, &status);
     SessionState state;
-    state.database = QString::fromUtf8(database);
+    state.database = m_tellsChanges ? QString::fromUtf8(database) : m_database;
     state.transaction = status & (SERVER_STATUS_IN_TRANS | SERVER_STATUS_IN_TRANS_READONLY)
         ? TransactionState::Open
         : TransactionState::None;
@@ -326,7 +331,7 @@ void MySqlSession::runStatement(const Statement &statement, ResultSink &sink)
             keepLetters();
         send(isOurs ? statement.text.toUtf8() : statement.bytes);
         readResults(statement, sink);
-        hearVariables();
+        learnChanges(statement);
     } catch (EngineError &error) {
         if (error.kind != EngineError::LinkLost)
             refreshStatus();
@@ -361,12 +366,81 @@ void MySqlSession::refreshStatus()
     }
 }
 
-void MySqlSession::hearVariables()
+// Only these leave the session for certain where and as it was.
+static bool mayChangeSession(const Dialect &dialect, const EngineSession::Statement &statement)
+{
+    const auto isHarmless = [](auto code) {
+        return code.next()
+            && isOneOf(code.keyword(),
+                       {"SELECT", "WITH", "SHOW", "EXPLAIN", "DESCRIBE", "INSERT", "UPDATE",
+                        "DELETE", "REPLACE"});
+    };
+    return statement.bytes.isNull()
+        ? !isHarmless(CodeReader<char16_t>(dialect, unitsOf(statement.text)))
+        : !isHarmless(CodeReader<char>(dialect, unitsOf(statement.bytes)));
+}
+
+// Another database, character set or mode of quotes.
+void MySqlSession::learnChanges(const Statement &statement)
+{
+    const bool maySilence = statement.text.contains("session_track"_L1, Qt::CaseInsensitive);
+    if (m_tellsChanges && !maySilence) {
+        hearVariables();
+        return;
+    }
+    m_isForeign = false;
+    m_mayHaveChanged |= maySilence || mayChangeSession(dialect(), statement);
+    if (std::exchange(m_tellsChanges, false))
+        m_database = state().database;
+    if (m_mayHaveChanged && !statement.isReadBack)
+        askForChanges();
+}
+
+void MySqlSession::askForChanges()
+{
+    // Digits are the same in every character set, but for zeros between them.
+    static constexpr char question[]
+        = "SELECT IFNULL(HEX(DATABASE()), ''), HEX(@@character_set_client), "
+          "IFNULL(HEX(@@character_set_results), ''), HEX(@@sql_mode) LIMIT 1";
+    // A request to stop the statement before may hit this one instead.
+    for (int attempt = 1; mysql_query(m_link.get(), question) != 0; ++attempt) {
+        if (attempt == 3)
+            throw lastError();
+    }
+    const std::unique_ptr<MYSQL_RES, void (*)(MYSQL_RES *)> result(mysql_store_result(m_link.get()),
+                                                                   mysql_free_result);
+    const MYSQL_ROW row = result ? mysql_fetch_row(result.get()) : nullptr;
+    if (!row)
+        throw lastError();
+    const unsigned long *const lengths = mysql_fetch_lengths(result.get());
+    const auto cell = [&](int column) {
+        return QByteArray::fromHex(QByteArray(row[column], qsizetype(lengths[column])));
+    };
+    m_database = QString::fromUtf8(cell(0));
+    noteVariable("character_set_client", cell(1));
+    noteVariable("character_set_results", cell(2));
+    noteVariable("sql_mode", cell(3));
+    m_mayHaveChanged = false;
+}
+
+void MySqlSession::noteVariable(const QByteArray &name, const QByteArray &value)
+{
+    if (name == "sql_mode")
+        m_hasAnsiQuotes = value.contains("ANSI_QUOTES");
+    if (name == "character_set_results")
+        m_resultSet = value;
+    m_isForeign |= (name == "character_set_client" || name == "character_set_results")
+        && value != characterSet;
+}
+
+// False when the server has told nothing of its character set.
+bool MySqlSession::hearVariables()
 {
     // Names and values take turns.
     const char *text = nullptr;
     size_t length = 0;
     QByteArray name;
+    bool hasHeardOfLetters = false;
     m_isForeign = false;
     for (int end = mysql_session_track_get_first(m_link.get(), SESSION_TRACK_SYSTEM_VARIABLES,
                                                  &text, &length);
@@ -377,14 +451,11 @@ void MySqlSession::hearVariables()
             name = word;
             continue;
         }
-        if (name == "sql_mode")
-            m_hasAnsiQuotes = word.contains("ANSI_QUOTES");
-        if (name == "character_set_results")
-            m_resultSet = word;
-        m_isForeign |= (name == "character_set_client" || name == "character_set_results")
-            && word != characterSet;
+        noteVariable(name, word);
+        hasHeardOfLetters |= name == "character_set_client";
         name.clear();
     }
+    return hasHeardOfLetters;
 }
 
 // Our texts are in UTF-8, and so is what we read. A statement may have set another character set,

@@ -47,7 +47,10 @@ private:
     void limitSelects(const Statement &statement, const ResultSink &sink);
     QByteArray ask(QByteArrayView question);
     void refuseTooLong(qint64 size);
-    void hearVariables();
+    void learnChanges(const Statement &statement);
+    void askForChanges();
+    bool hearVariables();
+    void noteVariable(const QByteArray &name, const QByteArray &value);
     void speakUtf8();
     void keepLetters();
     void send(QByteArrayView sql);
@@ -61,6 +64,9 @@ private:
     qint64 m_selectLimit = 0; // sql_select_limit as we last set it; 0: the user's own holds
     QByteArray m_ownSelectLimit; // the user's own, as we last found it
     bool m_mayOwnSelectLimit = false; // a statement spoke of it
+    bool m_tellsChanges = false; // the server says what a statement did to the session
+    bool m_mayHaveChanged = false; // else: since it was asked
+    QString m_database; // else: as it has answered
     QByteArray m_resultSet; // the character set in which the server answers
     bool m_isForeign = false; // the server reads or answers in another character set than UTF-8
     bool m_mayLoseLetters = false; // it takes texts into a character set that lacks some

@@ -55,8 +55,10 @@ class TestMySqlAdapter : public QObject
     Q_OBJECT
 
 private Q_SLOTS:
-    void init() { m_database = MariaDbServer::instance().createDatabase(); }
+    void initTestCase_data();
+    void init();
 
+    void knowsWhereItStands();
     void readsValuesByTheirType_data();
     void readsValuesByTheirType();
     void pointsAtASyntaxError_data();
@@ -94,6 +96,45 @@ private Q_SLOTS:
 private:
     QString m_database;
 };
+
+// All of it holds too where the server tells nothing by itself of what a statement did to the
+// session, as older ones and proxies do.
+void TestMySqlAdapter::initTestCase_data()
+{
+    QTest::addColumn<QString>("toldVariables");
+    QTest::newRow("told") << u"character_set_client,character_set_results,sql_mode"_s;
+    QTest::newRow("untold") << QString();
+}
+
+void TestMySqlAdapter::init()
+{
+    QFETCH_GLOBAL(QString, toldVariables);
+    MariaDbServer &server = MariaDbServer::instance();
+    server.query(u"SET GLOBAL session_track_schema = %1, "
+                 "GLOBAL session_track_system_variables = '%2'"_s.arg(
+                     QString::number(!toldVariables.isEmpty()), toldVariables));
+    m_database = server.createDatabase();
+}
+
+void TestMySqlAdapter::knowsWhereItStands()
+{
+    MariaDbServer &server = MariaDbServer::instance();
+    const QString archive = server.createDatabase();
+    for (const QString &database : {m_database, archive})
+        server.query(u"CREATE TABLE t (a TEXT); INSERT INTO t VALUES ('kept')"_s, database);
+    const auto adapter = connectedTo(m_database);
+    QCOMPARE(awaited(adapter->run(u"USE "_s + archive)).last().database, archive);
+    QCOMPARE(adapter->currentDatabase(), archive);
+
+    awaited(
+        adapter->run(u"SET session_track_schema = 0; USE %1; USE %2"_s.arg(m_database, archive)));
+    const QString script = u"DELETE FROM t; SET NAMES latin1"_s;
+    QCOMPARE(awaited(adapter->run(script, {.database = m_database})).last().database, m_database);
+    awaited(adapter->run(u"INSERT INTO t VALUES ('\u00e4\u0436')"_s));
+    const QString rows = u"SELECT a FROM t"_s;
+    QCOMPARE(server.query(rows, archive), u"kept\n"_s);
+    QCOMPARE(server.query(rows, m_database), u"\u00e4\u0436\n"_s);
+}
 
 void TestMySqlAdapter::readsValuesByTheirType_data()
 {
@@ -313,8 +354,8 @@ void TestMySqlAdapter::writesTheSameWhateverAServerBeginsWith()
 {
     const MariaDbServer &server = MariaDbServer::instance();
     ServerLogin login = settingsFor(m_database);
-    login.username = u"plain"_s; // the server's own user may do as it likes
-    server.query(u"CREATE USER plain IDENTIFIED BY '%1'; GRANT ALL ON %2.* TO plain;"
+    login.username = u"plain_"_s + m_database; // the server's own user may do as it likes
+    server.query(u"CREATE USER plain_%2 IDENTIFIED BY '%1'; GRANT ALL ON %2.* TO plain_%2;"
                  "SET GLOBAL init_connect = 'SET NAMES latin1, autocommit = 0, "
                  "sql_quote_show_create = 0'"_s.arg(QString(login.password).replace(u'\'', "''"_L1),
                                                     m_database));
