@@ -6,8 +6,9 @@
 #include "engines/table_readings.h"
 #include "platform/typed_path.h"
 
-#include <QFile>
+#include <QFileInfo>
 #include <QThread>
+#include <QUrl>
 
 #include <sqlite3.h>
 
@@ -54,13 +55,16 @@ void SqliteSession::open(const ServerLogin &login, const QString &path)
                           u"Database file not found at \"%1\". The file may have been "
                           "deleted, moved, or is inaccessible."_s.arg(file));
     }
-    // Without SQLITE_OPEN_CREATE a file that vanishes just now is not made anew, and empty. The
-    // handle serves one thread, and locks around every cell cost a third of the time of a large
-    // result.
+    // A file that vanishes just now is not made anew, and empty. An ATTACH may make one: it goes by
+    // the flags. The handle serves one thread, and locks around every cell cost a third of the time
+    // of a large result.
     const int flags
-        = SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX | (isFile ? 0 : SQLITE_OPEN_CREATE);
+        = SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_NOMUTEX | SQLITE_OPEN_URI;
+    const QByteArray place = isFile
+        ? QUrl::fromLocalFile(QFileInfo(file).absoluteFilePath()).toEncoded() + "?mode=rw"
+        : file.toUtf8();
     sqlite3 *opened = nullptr;
-    const int result = sqlite3_open_v2(file.toUtf8().constData(), &opened, flags, nullptr);
+    const int result = sqlite3_open_v2(place.constData(), &opened, flags, nullptr);
     std::unique_ptr<sqlite3, Close> handle(opened);
     if (!handle)
         throw std::bad_alloc();
@@ -135,6 +139,19 @@ EngineError SqliteSession::lastError(QByteArrayView sql) const
     return error;
 }
 
+// Nobody gives it a value, and the library would take NULL. A plan needs none.
+static void refusePlaceholder(sqlite3_stmt *prepared)
+{
+    if (sqlite3_bind_parameter_count(prepared) == 0 || sqlite3_stmt_isexplain(prepared) != 0)
+        return;
+    const char *name = nullptr; // "?" has none
+    for (int i = 1; !name && i <= sqlite3_bind_parameter_count(prepared); ++i)
+        name = sqlite3_bind_parameter_name(prepared, i);
+    throw EngineError(EngineError::Server,
+                      u"The placeholder %1 has no value. Write one in its place."_s.arg(
+                          QString::fromUtf8(name ? name : "?")));
+}
+
 void SqliteSession::runStatement(const Statement &statement, ResultSink &sink)
 {
     m_stopped = false;
@@ -155,6 +172,7 @@ void SqliteSession::runStatement(const Statement &statement, ResultSink &sink)
     const std::unique_ptr<sqlite3_stmt, int (*)(sqlite3_stmt *)> owner(prepared, sqlite3_finalize);
     if (!prepared)
         return; // nothing but comments
+    refusePlaceholder(prepared);
 
     if (sqlite3_column_count(prepared) > 0) {
         readRows(prepared, statement, sink);

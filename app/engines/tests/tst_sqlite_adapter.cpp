@@ -38,6 +38,8 @@ private Q_SLOTS:
     void sharesADatabaseInMemory();
     void stopsWaitingForALockWhenCancelled();
     void writesNothingIntoAFileThatIsGone();
+    void writesNoNullForAPlaceholder();
+    void makesTheFileThatIsAttached();
 };
 
 void TestSqliteAdapter::readsEachCellByItsOwnType_data()
@@ -281,6 +283,35 @@ void TestSqliteAdapter::writesNothingIntoAFileThatIsGone()
         QVERIFY2(outcomes.last().error->message.contains(QLatin1String(expected)),
                  qPrintable(outcomes.last().error->message));
     }
+}
+
+void TestSqliteAdapter::writesNoNullForAPlaceholder()
+{
+    const auto adapter = connectedTo(u":memory:"_s);
+    awaited(adapter->execute(u"CREATE TABLE t (a); INSERT INTO t VALUES (7)"_s));
+    for (const char *name : {":name", "@name", "$name", "?1", "?"}) {
+        const QString sql = u"UPDATE t SET a = %1"_s.arg(QLatin1String(name));
+        const auto outcomes = awaited(adapter->run(sql));
+        QVERIFY(outcomes.last().error);
+        QCOMPARE(
+            outcomes.last().error->message,
+            u"The placeholder %1 has no value. Write one in its place."_s.arg(QLatin1String(name)));
+        QVERIFY(!awaited(adapter->run(u"EXPLAIN QUERY PLAN "_s + sql)).last().error);
+    }
+    QCOMPARE(awaited(adapter->query(u"SELECT a FROM t"_s))->cell(0, 0).integer, 7);
+}
+
+void TestSqliteAdapter::makesTheFileThatIsAttached()
+{
+    const QTemporaryDir folder;
+    const QString path = folder.filePath(u"50% #1?.db"_s);
+    QVERIFY(QFile(path).open(QFile::WriteOnly));
+    const QString other = folder.filePath(u"new.db"_s);
+    const auto outcomes = awaited(connectedTo(path)->run(
+        u"CREATE TABLE t (a); ATTACH '%1' AS other; CREATE TABLE other.t (a)"_s.arg(other)));
+    QVERIFY(!outcomes.last().error);
+    for (const QString &file : {path, other})
+        QCOMPARE(awaited(connectedTo(file)->query(u"SELECT * FROM t"_s))->columns().size(), 1);
 }
 
 QTEST_GUILESS_MAIN(TestSqliteAdapter)
