@@ -523,6 +523,9 @@ void QueryEditorState::noteRun(QueryTab &tab, const QueryResultState &state)
         tab.setHasOpenChanges(true);
     if (state.effects().usedDatabase && !tab.database().isEmpty() && !state.database().isEmpty())
         tab.setDatabase(state.database());
+    if (const QString place = state.effects().wentOnIn; !place.isEmpty())
+        m_services.snackBar.show(
+            u"The statements behind CREATE DATABASE ran in \"%1\"."_s.arg(place));
     readUndoneAgain();
 }
 

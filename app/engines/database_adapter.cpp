@@ -3,7 +3,6 @@
 #include "engines/script_run.h"
 #include "engines/way_back.h"
 #include "platform/plugin.h"
-#include "sql/code_reader.h"
 #include "sql/script.h"
 
 using namespace Qt::StringLiterals;
@@ -282,18 +281,12 @@ static QCoro::Task<qint64> lastCountOf(QCoro::Task<QList<StatementOutcome>> run)
     co_return std::max(qint64(0), last.count);
 }
 
-// What a script does to whole databases. One that it only reads about stays as it is.
-static QString databaseStatements(const Dialect &dialect, const QString &script)
+static QStringList databasesFreedFor(const Dialect &dialect, const QString &script)
 {
-    QStringList statements;
-    for (const SqlPiece &piece : splitScript(dialect, script)) {
-        const QStringView text = QStringView(script).sliced(piece.start, piece.length);
-        CodeReader<char16_t> code(dialect, unitsOf(text));
-        if (code.next() && isOneOf(code.keyword(), {"CREATE", "ALTER", "DROP"}) && code.next()
-            && code.keyword() == "DATABASE")
-            statements.append(text.toString());
-    }
-    return statements.join(u'\n');
+    QStringList names;
+    for (const SqlPiece &piece : splitScript(dialect, script))
+        names += databasesToLeave(dialect, QStringView(script).sliced(piece.start, piece.length));
+    return names;
 }
 
 QCoro::Task<QList<StatementOutcome>> DatabaseAdapter::runScript(SessionThread &session,
@@ -307,7 +300,7 @@ QCoro::Task<QList<StatementOutcome>> DatabaseAdapter::runScript(SessionThread &s
     const bool isUsers = &session == &m_editor;
     if (isUsers && m_rules->wantsFreeDatabases(script)) {
         step.freedDatabases
-            = [dialect = dialect(), script] { return databaseStatements(dialect, script); };
+            = [dialect = dialect(), script] { return databasesFreedFor(dialect, script); };
     }
     const bool autoCommit = m_autoCommit || !isUsers;
     return outcomesOf(session.run(ScriptRun{m_row, m_rules, m_catalog, std::move(script),
@@ -388,7 +381,7 @@ QCoro::Task<void> DatabaseAdapter::leaveDatabase(QString name, QStringList other
     if (currentDatabase() == name && transactionState() != TransactionState::None) {
         throw EngineError(EngineError::TransactionOpen, u"Commit or roll back first."_s);
     }
-    m_editor.leaveDatabasesIn(name);
+    m_editor.freeDatabase(name);
     const auto work = [name = std::move(name), others = std::move(others)](EngineSession &session) {
         leave(session, name, others);
     };

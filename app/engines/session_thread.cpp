@@ -74,11 +74,11 @@ public:
     }
 
     // Whoever returns there hears that its marks are gone.
-    void closeThoseIn(const QString &text)
+    void closeThoseIn(const QStringList &databases)
     {
         const std::lock_guard lock(m_mutex);
         for (const auto &[database, session] : m_sessions) {
-            if (text.contains(database, Qt::CaseInsensitive))
+            if (databases.contains(database))
                 session->close();
         }
     }
@@ -463,12 +463,12 @@ void SessionThread::letWorkerGo()
     setState(state);
 }
 
-void SessionThread::leaveDatabasesIn(const QString &text)
+void SessionThread::freeDatabase(const QString &name)
 {
     if (m_worker)
-        QMetaObject::invokeMethod(m_worker, [kept = m_kept, text] { kept->closeThoseIn(text); });
+        QMetaObject::invokeMethod(m_worker, [kept = m_kept, name] { kept->closeThoseIn({name}); });
     else
-        m_kept->closeThoseIn(text);
+        m_kept->closeThoseIn({name});
 }
 
 std::shared_future<void> SessionThread::release(const QString &database)

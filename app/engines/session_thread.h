@@ -22,7 +22,7 @@ struct StepOptions
     CancelToken cancel;
     // Names the databases that the work wants for itself: what the session keeps open there for its
     // user's return is closed. Called on the session's thread.
-    std::function<QString()> freedDatabases;
+    std::function<QStringList()> freedDatabases;
 };
 
 // One server session on one worker thread. Steps run one after another in the order of the calls;
@@ -53,9 +53,8 @@ public:
     // it again, in that database.
     std::shared_future<void> release(const QString &database);
 
-    // Closes what the session keeps open in other databases for its user's return, as far as the
-    // text names them.
-    void leaveDatabasesIn(const QString &text);
+    // Closes what the session keeps open in that database for its user's return.
+    void freeDatabase(const QString &name);
 
     // Runs straight-line blocking code as one step and returns what it returns. It may outlive
     // everything on the UI thread, so it owns what it uses.

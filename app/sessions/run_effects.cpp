@@ -48,8 +48,10 @@ static void noteSuccess(RunEffects &effects, const StatementOutcome &outcome, QS
 {
     effects.changedSchema = effects.changedSchema || info.changesSchema;
     const auto name = extractCreatedDatabaseName(outcome.dialect, statement);
-    // The run goes on inside a database that it has made, but not in one that was there before.
-    if (name && name->compare(outcome.database, Qt::CaseInsensitive) == 0)
+    // The run goes on inside a database that it has made, but for a copy. One that was there before
+    // is not new.
+    const bool isEntered = name && name->compare(outcome.database, Qt::CaseInsensitive) == 0;
+    if (isEntered || copiedDatabaseName(outcome.dialect, statement))
         effects.createdDatabase = *name;
 }
 
@@ -61,6 +63,7 @@ RunEffects effectsOfRun(const Dialect &dialect, QStringView sql,
     auto outcome = outcomes.cbegin();
     int statement = -1;
     int openChanges = 0; // in the transaction that is open by then
+    bool isBehindCreation = false; // of a database
     SqlScriptReader pieces(dialect, sql);
     // What was sent is read as it was then.
     const auto reading = [&] {
@@ -111,6 +114,10 @@ RunEffects effectsOfRun(const Dialect &dialect, QStringView sql,
         // What came before a failure stays done.
         if (succeeded) {
             noteSuccess(effects, *std::prev(outcome), text, info);
+            const bool creates = extractCreatedDatabaseName(reading(), text).has_value();
+            if (isBehindCreation && !creates)
+                effects.wentOnIn = std::prev(outcome)->database;
+            isBehindCreation = creates;
             openChanges += info.role == StatementRole::Write || info.role == StatementRole::Alone;
         }
         if (transaction == TransactionState::None) {

@@ -15,6 +15,7 @@ struct RunEffects
     bool changedSchema = false;
     bool endedTransaction = false; // by a statement that is no COMMIT or ROLLBACK
     QString createdDatabase;
+    QString wentOnIn; // where the first statement behind a CREATE DATABASE ran
     int keptChanges = 0; // statements that may have written, outside of a transaction still open
 };
 

@@ -40,6 +40,7 @@ private Q_SLOTS:
     void tellsWhatTheServerWarnsOf();
     void knowsThatADeadlockFailedTheTransaction();
     void tellsWhenACreatedDatabaseIsClosedToIt();
+    void staysOutsideACopy();
     void keepsTheTransactionOfWhatNobodyAskedFor_data();
     void keepsTheTransactionOfWhatNobodyAskedFor();
     void locksEveryRowUnderARowLimit();
@@ -115,6 +116,8 @@ void TestPostgresAdapter::keepsWhatItsUserHasSet()
     const QByteArray name = server.database().toUtf8();
     const QByteArray mention = "SELECT current_database() AS " + name + "_not";
     QCOMPARE(lastRows(*adapter, mention.constData(), fromOther), other);
+    const QByteArray namesake = "CREATE DATABASE " + name + "_2";
+    QCOMPARE(lastRows(*adapter, namesake.constData(), fromOther), "-1");
     QCOMPARE(lastRows(*adapter, look, back), "7|sales");
     const QByteArray drop = "DROP DATABASE " + name;
     QCOMPARE(lastRows(*adapter, drop.constData(), fromOther), "-1");
@@ -348,6 +351,22 @@ void TestPostgresAdapter::tellsWhenACreatedDatabaseIsClosedToIt()
     const auto entered = awaited(adapter->run(create.arg(server.database(), u"b"_s)));
     QCOMPARE(entered.last().warning, marksLostNote());
     QCOMPARE(adapter->currentDatabase(), server.database() + u"_b"_s);
+}
+
+void TestPostgresAdapter::staysOutsideACopy()
+{
+    TestEngine server(u"postgresql"_s);
+    const QString source = server.anotherDatabase();
+    for (const QString &database : {source, server.database()})
+        server.look(u"CREATE TABLE t (a INT); INSERT INTO t VALUES (1)"_s, database);
+    const auto adapter = server.connect();
+    const QString copy = source + u"_copy"_s;
+    const auto outcomes = awaited(
+        adapter->run(u"CREATE DATABASE %1 TEMPLATE %2; DELETE FROM t"_s.arg(copy, source)));
+    QVERIFY2(!outcomes.last().error, qPrintable(rowsOf(outcomes)));
+    QCOMPARE(outcomes.last().database, server.database());
+    QCOMPARE(server.look(u"SELECT a FROM t"_s, copy), u"1\n"_s);
+    QCOMPARE(server.look(u"SELECT a FROM t"_s), QString());
 }
 
 void TestPostgresAdapter::keepsTheTransactionOfWhatNobodyAskedFor_data()

@@ -50,6 +50,15 @@ void TestRunEffects::tellsOfDatabasesThatTheRunMade()
     };
     QCOMPARE(created(u"shop"_s), u"shop"_s);
     QCOMPARE(created(u"old"_s), QString());
+
+    const Dialect postgres{EngineId::Postgres};
+    const RunEffects copy
+        = effectsOfRun(postgres, u"CREATE DATABASE a; CREATE DATABASE b TEMPLATE c; SELECT 1",
+                       {outcomeOf(0, postgres, u"a"_s), outcomeOf(1, postgres, u"a"_s),
+                        outcomeOf(2, postgres, u"a"_s)},
+                       TransactionState::None);
+    QCOMPARE(copy.createdDatabase, "b");
+    QCOMPARE(copy.wentOnIn, "a");
 }
 
 void TestRunEffects::countsWhatStaysDone()
