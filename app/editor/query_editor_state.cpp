@@ -151,6 +151,7 @@ void QueryEditorState::noteTransactionEnd(TransactionEnd end)
 {
     forgetOpenChanges();
     const QList<QPointer<QueryTab>> writers = std::exchange(m_writers, {});
+    const QList<QPointer<QueryTab>> insiders = std::exchange(m_insiders, {});
     if (end == TransactionEnd::Committed) {
         Q_EMIT committed();
         return;
@@ -162,18 +163,11 @@ void QueryEditorState::noteTransactionEnd(TransactionEnd end)
         if (writer)
             writer->noteUndone(isCertain ? u"Rolled back."_s : u"May have been rolled back."_s);
     }
-    m_undone.append(writers);
-}
-
-void QueryEditorState::readUndoneAgain()
-{
-    if (!m_session.adapter() || m_undone.isEmpty())
-        return;
-    QList<QPointer<QueryTab>> tabs = std::exchange(m_undone, {});
-    tabs.removeIf([](const QPointer<QueryTab> &tab) { // it has run anew
-        return !tab || tab->undoneNote().isEmpty();
-    });
-    startFlow("Reading rows again failed", readAllAgain(std::move(tabs)));
+    for (const QPointer<QueryTab> &tab : insiders) {
+        if (tab)
+            tab->noteChange(isCertain ? u"the transaction was rolled back"_s
+                                      : u"the transaction may have been rolled back"_s);
+    }
 }
 
 void QueryEditorState::insertTab(int index, const StoredQueryTab &stored)
@@ -363,10 +357,9 @@ void QueryEditorState::followProfileTo(const QString &database)
 
 void QueryEditorState::renameDatabase(const QString &before, const QString &now)
 {
-    for (QueryTab *tab : std::as_const(m_tabs)) {
-        if (tab->database() == before)
-            tab->followsProfile() ? tab->followProfile(now) : tab->setDatabase(now);
-    }
+    for (QueryTab *tab : std::as_const(m_tabs))
+        tab->renameDatabase(before, now);
+    Q_EMIT databaseRenamed(before, now);
 }
 
 void QueryEditorState::leaveCreatedDatabase()
@@ -519,14 +512,16 @@ QCoro::Task<void> QueryEditorState::execute(QPointer<QueryTab> tab, QueryRequest
 void QueryEditorState::noteRun(QueryTab &tab, const QueryResultState &state)
 {
     tab.setResult(state);
-    if (state.effects().mayHaveWritten && isTransactionOpen())
-        tab.setHasOpenChanges(true);
+    if (isTransactionOpen()) {
+        if (!m_insiders.contains(&tab))
+            m_insiders.append(&tab);
+        tab.setHasOpenChanges(tab.hasOpenChanges() || state.effects().mayHaveWritten);
+    }
     if (state.effects().usedDatabase && !tab.database().isEmpty() && !state.database().isEmpty())
         tab.setDatabase(state.database());
     if (const QString place = state.effects().wentOnIn; !place.isEmpty())
         m_services.snackBar.show(
             u"The statements behind CREATE DATABASE ran in \"%1\"."_s.arg(place));
-    readUndoneAgain();
 }
 
 void QueryEditorState::explainActiveTab()
@@ -575,9 +570,9 @@ static bool writesAnything(const Dialect &dialect, const QString &sql)
 {
     return std::ranges::any_of(splitScript(dialect, sql), [&](const SqlPiece &piece) {
         const QStringView text = QStringView(sql).sliced(piece.start, piece.length);
-        const StatementRole role = statementInfo(dialect, text).role;
+        const StatementInfo info = statementInfo(dialect, text);
         return piece.kind == PieceKind::Statement
-            && (role == StatementRole::Write || role == StatementRole::Alone);
+            && (mayWrite(info) || info.role == StatementRole::Alone);
     });
 }
 
@@ -588,13 +583,14 @@ void QueryEditorState::refresh()
 
 QCoro::Task<void> QueryEditorState::askAndExecuteAgain(QPointer<QueryTab> tab)
 {
-    const auto look = [dialect = dialect(), sql = tab ? tab->result().sql() : QString()] {
-        return writesAnything(dialect, sql);
+    const bool isPlan = tab && tab->result().outcome().isPlan; // there nothing stays
+    const auto look = [dialect = dialect(), isPlan, sql = tab ? tab->result().sql() : QString()] {
+        return !isPlan && writesAnything(dialect, sql);
     };
     const bool writes = co_await whileAlive(this, onWorker(look));
     if (writes) {
         const QString title = u"Run Again?"_s;
-        const QString text = u"This runs the whole text once more, and it changes data."_s;
+        const QString text = u"This runs the whole text once more, and it may change data."_s;
         const QString run = u"Run Again"_s;
         const bool agreed = co_await whileAlive(
             this, m_services.dialogs.confirm(title, text, run, DialogAction::Destructive));
@@ -607,10 +603,18 @@ QCoro::Task<void> QueryEditorState::askAndExecuteAgain(QPointer<QueryTab> tab)
 
 void QueryEditorState::setAutoCommit(bool autoCommit)
 {
-    if (!currentTab())
+    QueryTab *const own = currentTab();
+    if (!own)
         return;
-    currentTab()->setAutoCommit(autoCommit);
-    if (autoCommit && isTransactionOpen())
+    own->setAutoCommit(autoCommit);
+    if (!autoCommit || !own->hasOpenChanges())
+        return;
+    const bool isShared = std::ranges::any_of(
+        m_tabs, [own](const QueryTab *tab) { return tab != own && tab->hasOpenChanges(); });
+    if (isShared)
+        m_services.snackBar.show(u"The open transaction also holds changes of another tab: "
+                                 "commit it or roll it back."_s);
+    else
         commitTransaction();
 }
 
@@ -632,7 +636,6 @@ QCoro::Task<void> QueryEditorState::endTransaction(Ending ending)
     const TransactionAnswer answer = co_await whileAlive(this, std::move(end));
     if (!answer.failure.isEmpty()) {
         m_services.snackBar.show(answer.failure, SnackBar::Danger);
-        readUndoneAgain();
         co_return;
     }
     if (commits) {
@@ -646,20 +649,25 @@ QCoro::Task<void> QueryEditorState::endTransaction(Ending ending)
               "discarded, and the table data has been reverted to its original state."_s;
         co_await whileAlive(this, m_services.dialogs.tell(title, text));
     }
-    // The rows on the screen may be those of before.
-    m_undone.removeAll(tab);
-    co_await whileAlive(this, readAgain(tab));
-    readUndoneAgain();
+    co_await whileAlive(this, readIfHarmless(tab)); // the rows may be those of before
 }
 
 QCoro::Task<bool> QueryEditorState::readAgain(QPointer<QueryTab> tab)
 {
-    if (!tab || !tab->result().hasRows())
+    const bool isRead = co_await whileAlive(this, readIfHarmless(tab));
+    if (!isRead && tab)
+        tab->noteChange(u"edits were written"_s);
+    co_return isRead;
+}
+
+QCoro::Task<bool> QueryEditorState::readIfHarmless(QPointer<QueryTab> tab)
+{
+    if (!tab || !tab->result().hasRows() || tab->result().outcome().isPlan)
         co_return false;
     const QueryResultState shown = tab->result();
-    // A tab without a database runs where the session stands: that must not change unasked.
-    const bool movesSession = tab->database().isEmpty() && shown.database() != sessionDatabase();
-    if (shown.outcome().isPlan || movesSession)
+    // From there the session could not come back.
+    const QString place = sessionDatabase();
+    if (shown.database() != place && (place.isEmpty() || isTransactionOpen()))
         co_return false;
     const StatementInfo info = statementInfo(shown.outcome().dialect, shown.statement());
     if (info.role != StatementRole::PlainRead || info.callsFunction)
@@ -681,19 +689,14 @@ QCoro::Task<bool> QueryEditorState::readAgain(QPointer<QueryTab> tab)
     co_return true;
 }
 
-void QueryEditorState::noteChangedRows(const QString &table)
+void QueryEditorState::noteEmptied(const QString &database, const QString &table)
 {
-    QList<QPointer<QueryTab>> tabs(m_tabs.begin(), m_tabs.end());
-    tabs.removeIf([&table](const QPointer<QueryTab> &tab) {
-        return !tab->result().statement().contains(table, Qt::CaseInsensitive);
-    });
-    startFlow("Reading rows again failed", readAllAgain(std::move(tabs)));
-}
-
-QCoro::Task<void> QueryEditorState::readAllAgain(QList<QPointer<QueryTab>> tabs)
-{
-    for (const QPointer<QueryTab> &tab : std::as_const(tabs))
-        co_await whileAlive(this, readAgain(tab));
+    const bool seesAll
+        = m_session.adapter() && !m_session.adapter()->catalog()->readsWhereItStands();
+    for (QueryTab *tab : std::as_const(m_tabs)) {
+        if (seesAll || tab->result().database() == database)
+            tab->noteChange(u"%1 was emptied"_s.arg(table));
+    }
 }
 
 int QueryEditorState::rowCount(const QModelIndex &parent) const

@@ -87,11 +87,13 @@ public:
     // The same, and runs it. A tab that holds text is never overwritten.
     void updateActiveTab(const QString &text, const QString &database);
 
-    // Reads the shown rows anew, if that does nothing else: the statement alone, never the script
-    // around it. False when they stay as they are.
+    // Behind a change that its user has made in it, reads the shown rows anew, if that does nothing
+    // else: the statement alone, never the script around it. False when they stay as they are, with
+    // a note.
     QCoro::Task<bool> readAgain(QPointer<QueryTab> tab);
-    // The same for every tab that may show rows of the table.
-    void noteChangedRows(const QString &table);
+    // Tells the tabs whose rows may come from that database. Nobody knows what a view reads, or
+    // what goes with the rows of another table.
+    void noteEmptied(const QString &database, const QString &table);
     // Asks before the editor ends with edited rows, or with text that the store could not take.
     // True when they may go.
     QCoro::Task<bool> mayForgetAll();
@@ -112,6 +114,7 @@ Q_SIGNALS:
     void countChanged();
     void currentChanged();
     void transactionChanged();
+    void databaseRenamed(const QString &before, const QString &now);
     void committed(); // the open transaction, by whatever
     void rolledBack(); // likewise
     // A tab's text was run or explained, with whatever outcome.
@@ -140,7 +143,6 @@ private:
     void noteSessionState();
     void forgetOpenChanges();
     void noteTransactionEnd(TransactionEnd end);
-    void readUndoneAgain(); // once the session stands again
     QString profileDatabase() const;
     void followProfile();
     QString freshTitle() const;
@@ -162,7 +164,7 @@ private:
     QCoro::Task<QueryResultState> inTurn(QPointer<QueryTab> tab, QueryRequest request);
     QCoro::Task<void> run(QPointer<QueryTab> tab, QueryRequest request);
     QCoro::Task<void> explain(QPointer<QueryTab> tab, QueryRequest request);
-    QCoro::Task<void> readAllAgain(QList<QPointer<QueryTab>> tabs);
+    QCoro::Task<bool> readIfHarmless(QPointer<QueryTab> tab);
     QCoro::Task<void> execute(QPointer<QueryTab> tab, QueryRequest request);
     QCoro::Task<void> askAndExecuteAgain(QPointer<QueryTab> tab);
     QCoro::Task<void> endTransaction(Ending ending);
@@ -180,5 +182,5 @@ private:
     QTimer m_saveDelay;
     QList<Asked> m_asked;
     QList<QPointer<QueryTab>> m_writers; // in a transaction whose end is not known yet
-    QList<QPointer<QueryTab>> m_undone; // their rows may be those of before
+    QList<QPointer<QueryTab>> m_insiders; // that ran in the open transaction
 };

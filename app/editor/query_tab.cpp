@@ -2,6 +2,8 @@
 
 #include "store/file/local_store.h"
 
+using namespace Qt::StringLiterals;
+
 QueryTab::QueryTab(const StoredQueryTab &stored, QObject *parent)
     : QObject(parent)
     , m_id(stored.id.isEmpty() ? generateUuidV4() : stored.id)
@@ -49,6 +51,16 @@ void QueryTab::setDatabase(const QString &database)
     change(m_database, database);
 }
 
+void QueryTab::renameDatabase(const QString &before, const QString &now)
+{
+    if (m_database == before)
+        change(m_database, now);
+    if (!m_result.isEmpty()) {
+        m_result = m_result.withDatabaseRenamed(before, now);
+        Q_EMIT resultChanged();
+    }
+}
+
 void QueryTab::followProfile(const QString &database)
 {
     change(m_followsProfile, true);
@@ -76,9 +88,16 @@ void QueryTab::setResult(const QueryResultState &result)
     m_result = result;
     Q_EMIT resultChanged();
     change(m_undoneNote, QString());
+    change(m_changeNote, QString());
 }
 
 void QueryTab::noteUndone(const QString &note)
 {
     change(m_undoneNote, note);
+}
+
+void QueryTab::noteChange(const QString &what)
+{
+    if (m_result.hasRows() && !m_result.outcome().isPlan)
+        change(m_changeNote, u"The rows may have changed since: %1."_s.arg(what));
 }

@@ -19,6 +19,7 @@ class QueryTab : public QObject
     Q_PROPERTY(bool hasOpenChanges READ hasOpenChanges NOTIFY changed)
     Q_PROPERTY(QueryResultState result READ result NOTIFY resultChanged)
     Q_PROPERTY(QString undoneNote READ undoneNote NOTIFY changed)
+    Q_PROPERTY(QString changeNote READ changeNote NOTIFY changed)
 
 public:
     QueryTab(const StoredQueryTab &stored, QObject *parent);
@@ -35,6 +36,8 @@ public:
     QueryResultState result() const { return m_result; }
     // That what the result tells of is undone, or may be; else empty.
     QString undoneNote() const { return m_undoneNote; }
+    // Why the rows may be others by now; else empty. Nothing is read again for it.
+    QString changeNote() const { return m_changeNote; }
     // Rows that were edited in the grid and are not applied, and their table.
     int unappliedRows() const { return m_unappliedRows; }
     QString unappliedTable() const { return m_unappliedTable; }
@@ -45,12 +48,14 @@ public:
     void rename(const QString &title); // it is never titled by its text again
     void suggestTitle(const QString &title);
     void setDatabase(const QString &database);
+    void renameDatabase(const QString &before, const QString &now);
     void followProfile(const QString &database);
     void setAutoCommit(bool autoCommit);
     void setHasOpenChanges(bool hasChanges);
     void setUnappliedRows(int count, const QString &table);
     void setResult(const QueryResultState &result);
     void noteUndone(const QString &note);
+    void noteChange(const QString &what); // "... was rolled back"
 
 Q_SIGNALS:
     void changed();
@@ -69,6 +74,7 @@ private:
     bool m_hasOpenChanges = false;
     QueryResultState m_result;
     QString m_undoneNote;
+    QString m_changeNote;
     int m_unappliedRows = 0;
     QString m_unappliedTable;
 };

@@ -294,7 +294,8 @@ QCoro::Task<QList<StatementOutcome>> DatabaseAdapter::runScript(SessionThread &s
                                                                 RunOptions options, bool keepRows)
 {
     const auto log = std::make_shared<OutcomeLog>();
-    StepOptions step{.timeout = options.timeout, .cancel = options.cancel};
+    StepOptions step{
+        .timeout = options.timeout, .cancel = options.cancel, .returns = options.isUnasked};
     if (!database.isEmpty())
         step.database = std::move(database);
     const bool isUsers = &session == &m_editor;
@@ -493,7 +494,7 @@ QCoro::Task<EditSource> DatabaseAdapter::editSource(StatementOutcome outcome, QS
 QCoro::Task<RowsOutcome> DatabaseAdapter::changeRows(EditSource source, QList<RowChange> changes,
                                                      RowWriteOptions options)
 {
-    StepOptions step{.timeout = options.timeout, .cancel = options.cancel};
+    StepOptions step{.timeout = options.timeout, .cancel = options.cancel, .returns = true};
     if (m_catalog->readsWhereItStands())
         step.database = source.database;
     return m_editor.run(

@@ -28,8 +28,9 @@ struct RunOptions
     // The script is one of explainSql(): what leads out of a plan mode at its end is sent at the
     // end of the same step, whatever came of the rest.
     bool explains = false;
-    // The open transaction outlives a failure and a Cancel: the user has not asked for the script.
-    bool sparesTransaction = false;
+    // The user has not asked for the script: the session ends where it began, and the open
+    // transaction outlives a failure and a Cancel.
+    bool isUnasked = false;
     std::shared_future<void> behind = {}; // the script waits a moment for it
     // Where run() and explain() do so: the session goes there first, in the same step, so that
     // nothing comes in between. Empty: where it stands.

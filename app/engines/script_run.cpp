@@ -79,11 +79,12 @@ void ScriptRun::operator()(EngineSession &session)
     constexpr std::chrono::milliseconds patience{500};
     if (options.behind.valid())
         options.behind.wait_for(patience);
-    const WayBack wayBack(session, options.explains ? takeWayBack(session) : QStringList());
     const WayBack ownModes(session,
                            options.definesTable     ? rules->prepareDefinition(session)
                                : options.writesRows ? rules->prepareRows(session)
                                                     : prepareAside(session));
+    // Sent before the other one: while a session makes plans it changes no modes.
+    const WayBack wayBack(session, options.explains ? takeWayBack(session) : QStringList());
     runWhole(session);
 }
 
@@ -93,7 +94,7 @@ QStringList ScriptRun::prepareAside(EngineSession &session)
 {
     const TransactionState before = session.state().transaction;
     const QStringList wayBack = options.explains ? rules->prepareExplain(session, script)
-        : options.sparesTransaction              ? rules->prepareSparing(session)
+        : options.isUnasked                      ? rules->prepareSparing(session)
                                                  : QStringList();
     if (!wayBack.isEmpty())
         transactionBehind = before;

@@ -145,9 +145,12 @@ public:
     void perform(const std::shared_ptr<SessionStep> &step)
     {
         std::exception_ptr error;
+        QString home = step->lastState.database;
         try {
             if (!m_session)
                 makeSession();
+            if (m_session->hasState())
+                home = m_session->state().database;
             openLink(*step);
             // Only now: the session may have left one of them by this very step.
             if (step->options.freedDatabases && !m_kept->isEmpty())
@@ -157,6 +160,8 @@ public:
         } catch (...) {
             error = asEngineError(std::current_exception());
         }
+        if (step->options.returns && m_session && m_session->hasState())
+            goHome(*step, home);
         const bool hasState = m_session && m_session->hasState();
         Q_EMIT ended(step, error, hasState ? m_session->state() : step->lastState);
     }
@@ -200,7 +205,7 @@ private:
         }
         if (m_session->isOpen()) {
             if (!wanted.isEmpty())
-                moveTo(step, wanted);
+                moveTo(step, wanted, step.options.returns);
         } else {
             tellOfLostMarks(step);
             const QString database = wanted.isEmpty() ? step.lastState.database : wanted;
@@ -232,18 +237,33 @@ private:
         return isMarked;
     }
 
+    // Without its link it is there as soon as somebody needs it.
+    void goHome(const SessionStep &step, const QString &home)
+    {
+        const bool isThere = home.isEmpty() || m_session->state().database == home;
+        if (isThere || m_session->state().transaction != TransactionState::None)
+            return;
+        if (m_session->isOpen()) {
+            m_session->goOnToCleanUp();
+            try {
+                return moveTo(step, home, false);
+            } catch (const EngineError &) { }
+        }
+        m_session->closeIn(home);
+    }
+
     // Where another database means another link, a session that holds something of the user's waits
     // for his return.
-    void moveTo(const SessionStep &step, const QString &database)
+    void moveTo(const SessionStep &step, const QString &database, bool comesBack)
     {
         const SessionState before = m_session->state();
-        const bool leavesMarks = m_session->movesByConnecting() && before.isMarked;
+        const bool waits = m_session->movesByConnecting() && (before.isMarked || comesBack);
         if (before.database == database || before.transaction != TransactionState::None
-            || (!leavesMarks && !m_kept->contains(database))) {
+            || (!waits && !m_kept->contains(database))) {
             m_session->moveTo(database);
             return;
         }
-        if (leavesMarks)
+        if (waits)
             m_kept->put(before.database, m_session);
         std::shared_ptr<EngineSession> session = m_kept->take(database);
         const bool isNew = !session;

@@ -23,6 +23,9 @@ struct StepOptions
     // Names the databases that the work wants for itself: what the session keeps open there for its
     // user's return is closed. Called on the session's thread.
     std::function<QStringList()> freedDatabases;
+    // Behind the work the session goes back to where its user has left it, as long as no
+    // transaction that the work has opened keeps it there.
+    bool returns = false;
 };
 
 // One server session on one worker thread. Steps run one after another in the order of the calls;

@@ -245,7 +245,7 @@ FocusScope {
                 id: search
 
                 // The database's name may be cut short for it, the figures never.
-                readonly property real room: parent.width - count.implicitWidth - time.implicitWidth - 321
+                readonly property real room: parent.width - count.implicitWidth - time.implicitWidth - changed.width - 321
 
                 anchors { right: save.left; rightMargin: Theme.spaceXs; verticalCenter: summary.verticalCenter }
                 width: Math.max(120, Math.min(220, room))
@@ -256,12 +256,34 @@ FocusScope {
             AppIconButton {
                 id: save
 
-                anchors { right: again.left; verticalCenter: summary.verticalCenter }
+                anchors { right: changed.left; verticalCenter: summary.verticalCenter }
                 visible: root.model.hasRows
                 iconName: "download"
                 toolTip: "Export"
                 onClicked: DialogService.show(Qt.resolvedUrl("ExportResultsDialog.qml"),
                     {editor: root.editor, rows: root.model, moreExist: root.result.moreRows})
+            }
+            Item {
+                id: changed
+
+                anchors { right: again.left; verticalCenter: summary.verticalCenter }
+                visible: root.tab.changeNote !== ""
+                width: visible ? 18 : 0
+                height: 18
+                Accessible.role: Accessible.StaticText
+                Accessible.name: root.tab.changeNote
+
+                AppIcon {
+                    anchors.centerIn: parent
+                    name: "schedule"
+                    size: 16
+                    color: AppPalette.amber
+                }
+                HoverHandler { id: changedHover }
+                HoverTip {
+                    text: root.tab.changeNote
+                    wanted: changedHover.hovered
+                }
             }
             AppIconButton {
                 id: again
@@ -269,6 +291,7 @@ FocusScope {
                 anchors { right: parent.right; rightMargin: Theme.spaceS; verticalCenter: summary.verticalCenter }
                 iconName: "refresh"
                 toolTip: "Re-execute query"
+                Accessible.description: root.tab.changeNote
                 ignoresSecondClick: true
                 onClicked: root.executeAgain()
             }

@@ -49,6 +49,12 @@ void ResultSource::startAnew()
     m_error.clear();
 }
 
+void ResultSource::renameDatabase(const QString &before, const QString &now)
+{
+    if (m_table && m_table->database == before)
+        m_table->database = now;
+}
+
 void ResultSource::prepare()
 {
     if (!m_table && !m_asking && m_model.hasRows())

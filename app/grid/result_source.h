@@ -27,6 +27,7 @@ public:
     QString readOnlyReason() const;
 
     void startAnew(); // the screen has other rows
+    void renameDatabase(const QString &before, const QString &now);
     void prepare();
     QCoro::Task<void> ask();
     // Goes on without an answer when that takes long.

@@ -37,6 +37,12 @@ RowEdits::RowEdits(QueryEditorState &editor, QueryTab &tab, ResultModel &model)
     connect(&m_selected, &SelectedRowsWriter::deleted, this, &RowEdits::dropEditsOf);
     connect(&m_selected, &SelectedRowsWriter::failed, this, &RowEdits::failed);
     connect(&m_selected, &SelectedRowsWriter::noted, this, &RowEdits::noted);
+    connect(&editor, &QueryEditorState::databaseRenamed, this,
+            [this](const QString &before, const QString &now) {
+                m_shown.renameDatabase(before, now);
+                if (m_source.database == before)
+                    m_source.database = now;
+            });
     connect(&editor, &QueryEditorState::rolledBack, this, [this] {
         m_formerKeys.clear();
         m_selected.noteRollback();

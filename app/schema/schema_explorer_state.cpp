@@ -33,7 +33,7 @@ SchemaExplorerState::SchemaExplorerState(DatabaseSession &session, DatabaseNames
     connect(&actions, &ObjectActions::truncated, this,
             [this](const DatabaseSession *where, const NodeKey &table) {
                 if (where == &m_session)
-                    m_editor.noteChangedRows(table.name);
+                    m_editor.noteEmptied(table.database, table.name);
             });
     noteStatus();
     if (!databases.names().isEmpty() || !databases.errorText().isEmpty())

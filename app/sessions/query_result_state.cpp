@@ -52,6 +52,19 @@ QueryResultState::QueryResultState(Dialect dialect, QString sql, QList<Statement
     m_data = std::move(data);
 }
 
+QueryResultState QueryResultState::withDatabaseRenamed(const QString &before,
+                                                       const QString &now) const
+{
+    const auto data = std::make_shared<Data>(*m_data);
+    for (QString *name : {&data->start.database, &data->shown.database}) {
+        if (*name == before)
+            *name = now;
+    }
+    QueryResultState renamed;
+    renamed.m_data = data;
+    return renamed;
+}
+
 PlaceInTab placeInTab(QStringView text, qsizetype position, PlaceInTab start)
 {
     const QStringView before = text.left(position);

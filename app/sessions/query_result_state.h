@@ -74,6 +74,8 @@ public:
     // For those who edit rows: the outcome that the table belongs to.
     const StatementOutcome &outcome() const;
     const RunEffects &effects() const;
+    // The same result, which can be refreshed where its database is by now.
+    QueryResultState withDatabaseRenamed(const QString &before, const QString &now) const;
     // Two states are the same when they come from one run.
     bool operator==(const QueryResultState &other) const { return m_data == other.m_data; }
 

@@ -278,7 +278,7 @@ QCoro::Task<QList<StatementOutcome>> QueryResultsNotifier::run(QueryRequest requ
                        .lastTableOnly = true,
                        .timeout = std::chrono::seconds(int(m_settings.queryTimeout())),
                        .cancel = m_cancel};
-    options.sparesTransaction = request.isUnasked;
+    options.isUnasked = request.isUnasked;
     options.database = std::move(request.database);
     // The tab's switch only decides whether its runs open a transaction. While one is open, every
     // statement belongs to it.

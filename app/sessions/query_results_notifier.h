@@ -21,7 +21,7 @@ struct QueryRequest
     Change change = None;
     bool keepInHistory = true;
     bool explains = false; // the text is one of explainSql()
-    bool isUnasked = false; // its failure must not cost the user the open transaction
+    bool isUnasked = false; // nothing of the user's session may change by it
 };
 
 // Changes of single rows, and under which rules of their editor tab.

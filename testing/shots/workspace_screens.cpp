@@ -61,6 +61,12 @@ static const ShotSource rows("workspace", [](ShotStage &stage) {
     stage.press(u"Select row 3"_s);
 });
 
+static const ShotSource changedRows("workspace-changed-rows", [](ShotStage &stage) {
+    QueryEditorState &editor = openShop(stage);
+    runAndWait(stage, editor, bestCustomers);
+    editor.noteEmptied({}, u"customers"_s);
+});
+
 static const ShotSource empty("workspace-empty", [](ShotStage &stage) {
     runAndWait(stage, openShop(stage), u"SELECT name, revenue FROM customers WHERE revenue < 0"_s);
 });

@@ -103,6 +103,16 @@ public:
         return script.contains("DATABASE"_L1, Qt::CaseInsensitive);
     }
 
+    // With XACT_ABORT any statement that fails, or is cancelled, ends the whole transaction.
+    QStringList prepareSparing(EngineSession &session) const override
+    {
+        if (session.state().transaction == TransactionState::None
+            || session.query(u"SELECT @@OPTIONS & 16384"_s)->cell(0, 0).integer == 0)
+            return {};
+        session.execute(u"SET XACT_ABORT OFF"_s);
+        return {u"SET XACT_ABORT ON"_s};
+    }
+
     bool isUndoneWithTransaction(const StatementInfo &) const override { return true; }
 
     bool isReadBack(const Dialect &dialect, QStringView rest) const override

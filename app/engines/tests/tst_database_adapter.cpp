@@ -138,6 +138,11 @@ private Q_SLOTS:
         engines({postgres, mariadb, sqlite, sqlServer, oracle});
     }
     void givesNoConnectionToAnotherProgram();
+    void leavesTheSessionToItsUser_data()
+    {
+        engines({postgres, mariadb, sqlite, sqlServer, oracle});
+    }
+    void leavesTheSessionToItsUser();
 };
 
 void TestDatabaseAdapter::sendsAStatementOnce()
@@ -875,6 +880,87 @@ void TestDatabaseAdapter::givesNoConnectionToAnotherProgram()
     const auto adapter = server.connect();
     awaited(adapter->listDatabases()); // by the other session
     QCOMPARE(inheritedDescriptors(), before);
+}
+
+// What a session holds of its user's, and the question that shows it.
+struct UsersMarks
+{
+    QString script;
+    QString question;
+};
+
+static UsersMarks marksFor(const QString &engine)
+{
+    if (engine == QLatin1String(postgres)) {
+        return {u"SET search_path TO sales, public; CREATE TEMP TABLE kept AS SELECT 7 AS a"_s,
+                u"SELECT a, current_setting('search_path'), current_setting('datestyle'), "
+                "pg_backend_pid() FROM kept"_s};
+    }
+    if (engine == QLatin1String(mariadb)) {
+        return {u"SET sql_mode = 'ANSI_QUOTES', sql_select_limit = 500000, @mine = 3; "
+                "CREATE TEMPORARY TABLE kept AS SELECT 7 AS a"_s,
+                u"SELECT a, @mine, @@sql_mode, @@sql_select_limit, @@autocommit, "
+                "@@character_set_client, @@collation_connection, CONNECTION_ID() FROM kept"_s};
+    }
+    if (engine == QLatin1String(sqlServer)) // temporary tables of the stand-in end with a USE
+        return {u"SET XACT_ABORT ON"_s, u"SELECT 7, @@OPTIONS, @@SPID"_s};
+    return {u"PRAGMA recursive_triggers = 1; CREATE TEMP TABLE kept AS SELECT 7 AS a"_s,
+            u"SELECT a, (SELECT recursive_triggers FROM pragma_recursive_triggers) FROM kept"_s};
+}
+
+// Whatever the program does there by itself: all is as it was, and in the same server session.
+void TestDatabaseAdapter::leavesTheSessionToItsUser()
+{
+    QFETCH(QString, engine);
+    TestEngine server(engine);
+    const QString other = server.isFile() ? server.database() : server.anotherDatabase();
+    for (const QString &database : QSet{server.database(), other}) {
+        server.look(u"CREATE TABLE t (id INT PRIMARY KEY, a INT); INSERT INTO t VALUES (1, 1)"_s,
+                    database);
+    }
+    const auto adapter = server.connect();
+    const UsersMarks marks = marksFor(engine);
+    const auto marked = awaited(adapter->run(marks.script));
+    QVERIFY2(!marked.last().error, qPrintable(rowsOf(marked)));
+    const auto look = [&] {
+        return u"%1 %2 %3 %4"_s.arg(rowsOf(awaited(adapter->run(marks.question))),
+                                    adapter->currentDatabase(),
+                                    QString::number(int(adapter->transactionState())),
+                                    QString::number(adapter->sessionNumber()));
+    };
+    const QString read = u"SELECT * FROM t"_s;
+    for (const bool inTransaction : {false, true}) {
+        adapter->setAutoCommit(!inTransaction);
+        if (inTransaction)
+            awaited(adapter->execute(u"UPDATE t SET a = 2"_s));
+        const QString before = look();
+        QVERIFY2(before.startsWith("7|"_L1), qPrintable(before));
+        QCOMPARE(adapter->transactionState() == TransactionState::Open, inTransaction);
+        for (const QString &database : {server.database(), other}) {
+            for (const QString &sql : {read, u"SELECT * FROM missing"_s}) {
+                RunOptions options{.rowLimit = 10, .isUnasked = true, .database = database};
+                const auto outcomes = awaited(adapter->run(sql, options));
+                QCOMPARE(look(), before);
+                if (sql != read || (inTransaction && database == other))
+                    continue;
+                QVERIFY2(!outcomes.last().error, qPrintable(rowsOf(outcomes)));
+                const EditSource source = awaited(adapter->editSource(outcomes.last(), read));
+                QCOMPARE(look(), before);
+                const ResultTable &rows = *outcomes.last().table;
+                const RowChange change{.key = {rows.cell(0, 0).toValue()},
+                                       .values = {{source.columns.at(1), SqlValue()}}};
+                const RowsOutcome written = awaited(adapter->changeRows(source, {change}, {}));
+                QVERIFY2(!written.error, qPrintable(written.error->message));
+                QCOMPARE(look(), before);
+            }
+            awaited(adapter->listTables(database, {}));
+            QCOMPARE(look(), before);
+        }
+        if (engine == QLatin1String(oracle))
+            continue; // the stand-in makes no plans
+        awaited(adapter->explain(explainSql(adapter->dialect(), read), {}));
+        QCOMPARE(look(), before);
+    }
 }
 
 QTEST_GUILESS_MAIN(TestDatabaseAdapter)

@@ -385,7 +385,7 @@ void TestPostgresAdapter::keepsTheTransactionOfWhatNobodyAskedFor()
     const TestEngine server(u"postgresql"_s);
     const auto adapter = server.connect();
     awaited(adapter->execute(u"CREATE TABLE t (a INT); BEGIN; INSERT INTO t VALUES (1)"_s));
-    RunOptions options{.sparesTransaction = true};
+    RunOptions options{.isUnasked = true};
     QTimer::singleShot(300, [cancel = options.cancel] { cancel.cancel(); });
     const auto outcomes
         = awaited(explains ? adapter->explain(explainSql(adapter->dialect(), script), {})

@@ -275,7 +275,16 @@ private Q_SLOTS:
         const bool isUndone = name == "a";
         QCOMPARE(writer.undoneNote(), isUndone ? "Rolled back." : "");
         run(editor, "SELECT 1"); // on a new link, if need be
+        // Nothing is read again before its user wants it.
+        QCOMPARE(shown(model, 0), "new");
+        QCOMPARE(editor.tab(0)->changeNote(),
+                 isUndone ? "The rows may have changed since: the transaction was rolled back."
+                          : "");
+        editor.selectTab(0);
+        editor.refresh();
         QTRY_COMPARE(shown(model, 0), name);
+        QCOMPARE(editor.tab(0)->changeNote(), "");
+        editor.selectTab(2);
         QCOMPARE(PostgresServer::instance()
                      .query("SELECT name FROM people WHERE id = 1", profile.database)
                      .trimmed(),

@@ -203,7 +203,15 @@ private Q_SLOTS:
         run(editor, "UPDATE account SET balance = 400");
         editor.newTab();
         QVERIFY(editor.currentTab()->autoCommit());
+        const auto flip = [&editor] { // the switch speaks for its own tab alone
+            editor.setAutoCommit(false);
+            editor.setAutoCommit(true);
+            QVERIFY(!editor.results()->isRunning() && editor.isTransactionOpen());
+        };
+        flip();
         QVERIFY(!run(editor, "INSERT INTO account VALUES (2, 7)").failed());
+        flip();
+        QVERIFY(m_ui.snackBar.text().contains("changes of another tab"));
         QVERIFY(editor.isTransactionOpen());
         QVERIFY(editor.tab(0)->hasOpenChanges() && editor.tab(1)->hasOpenChanges());
         QCOMPARE(stored("PostgreSQL", profile), "500");
@@ -219,6 +227,30 @@ private Q_SLOTS:
         QTRY_VERIFY(m_ui.snackBar.text().startsWith("Commit failed: "));
         QVERIFY(!editor.isTransactionOpen());
         QCOMPARE(stored("PostgreSQL", profile).split('\n').size(), 2);
+    }
+
+    void readsNoRowsAgainInAnotherTab()
+    {
+        const ConnectionSettings profile = makeProfile("MariaDB");
+        MariaDbServer &server = MariaDbServer::instance();
+        const QString other = server.createDatabase();
+        QueryEditorState &editor = *m_workspace.editors.editorOf(m_workspace.open(profile));
+        run(editor, "CREATE TABLE account (balance int); INSERT INTO account VALUES (500)");
+        run(editor, "SELECT balance FROM account");
+        const QueryTab &shown = *editor.currentTab();
+        editor.newTab();
+        run(editor, "USE " + other);
+        server.query("TRUNCATE TABLE account", profile.database);
+        editor.noteEmptied(profile.database, "account");
+        QCOMPARE(shown.changeNote(), "The rows may have changed since: account was emptied.");
+        const auto place
+            = [&] { return run(editor, "SELECT DATABASE()").table()->cell(0, 0).toText(); };
+        QCOMPARE(place(), other);
+        QCOMPARE(shown.result().count(), 1);
+        QVERIFY(awaited(editor.readAgain(editor.tab(0)))); // as behind an edit there
+        QCOMPARE(shown.result().count(), 0);
+        QCOMPARE(shown.changeNote(), "");
+        QCOMPARE(place(), other);
     }
 
     void callsNoCommitFailedThatMayHaveWorked()
@@ -396,6 +428,8 @@ private Q_SLOTS:
 
         // Rows and results have nothing to do meanwhile.
         QMetaObject::invokeMethod(window.shownType("QueryResultsPanel"), "executeAgain");
+        QTRY_VERIFY(window.shown("Run Again?")); // a function may write
+        window.choose("Cancel", "Run Again");
         QTRY_COMPARE(window.focused(), "Executing SQL Query");
         window.key(Qt::Key_Tab);
         QCOMPARE(window.focused(), "Cancel");

@@ -86,6 +86,9 @@ void TestDatabaseChanges::followsANewName()
     const QString name = newName();
     editor.setAutoCommit(false);
     run(editor, "CREATE TABLE item (a int)");
+    run(editor, "SELECT a FROM item");
+    editor.newTab();
+    editor.setActiveTabDatabase(m_tree.profile.database);
 
     m_tree.choose(session, m_tree.profile.database, "Modify Database...");
     QTRY_VERIFY(m_window.shown("Modify Database"));
@@ -106,6 +109,9 @@ void TestDatabaseChanges::followsANewName()
     m_tree.rowOf(session, name);
     m_tree.rowOf(session, "item"); // the group is still open
     QVERIFY(!run(editor, "INSERT INTO item VALUES (1)").failed());
+    editor.selectTab(0); // its result is from before
+    editor.refresh();
+    QTRY_VERIFY(!editor.results()->isRunning() && editor.currentTab()->result().count() == 1);
 }
 
 void TestDatabaseChanges::savesNothingWhereNothingCanChange()
