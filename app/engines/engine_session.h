@@ -175,6 +175,9 @@ public:
     // The rows affected by one statement; 0 when the server names none.
     qint64 execute(const QString &statement);
 
+    // Opens one of ours by the engine's words for it. What its user has locked stays locked.
+    virtual void beginTransaction(const QString &statement) { execute(statement); }
+
     // Writes all rows or none within the open transaction, and returns their number. An error names
     // its row.
     qint64 insertRows(const InsertTarget &target, const ResultTable &rows);

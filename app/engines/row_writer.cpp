@@ -18,8 +18,12 @@ static void send(EngineSession &session, const char *words)
 
 void RowWriter::begin(EngineSession &session, bool isOpen) const
 {
-    if (m_source.canRollBack)
-        send(session, isOpen ? m_row.transaction.savepoint : m_row.transaction.begin);
+    if (!m_source.canRollBack)
+        return;
+    if (isOpen)
+        send(session, m_row.transaction.savepoint);
+    else if (m_row.transaction.begin)
+        session.beginTransaction(QString::fromLatin1(m_row.transaction.begin));
 }
 
 void RowWriter::finish(EngineSession &session, bool isOpen) const

@@ -359,7 +359,7 @@ bool ScriptRun::runPiece(EngineSession &session, const StatementOutcome &place)
         if (rules->prepare(session, text, info)) {
             if (row.transaction.begin && !autoCommit && mayWrite(info)
                 && session.state().transaction == TransactionState::None)
-                session.execute(QString::fromLatin1(row.transaction.begin));
+                session.beginTransaction(QString::fromLatin1(row.transaction.begin));
             inTransaction = session.state().transaction != TransactionState::None
                 || (!row.transaction.begin && info.role == StatementRole::Write);
             if (options.checkBeforeWriting && !progress.isChecked && mayWrite(info)) {

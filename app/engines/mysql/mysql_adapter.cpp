@@ -96,8 +96,8 @@ public:
         const QStringView explained = script.sliced("EXPLAIN "_L1.size());
         const Dialect dialect = session.state().dialect(EngineId::MySql);
         const bool writes = statementInfo(dialect, explained).role == StatementRole::Write;
-        session.execute(writes ? u"START TRANSACTION"_s
-                               : u"START TRANSACTION /*!50605 READ ONLY */"_s);
+        session.beginTransaction(writes ? u"START TRANSACTION"_s
+                                        : u"START TRANSACTION /*!50605 READ ONLY */"_s);
         return {u"ROLLBACK"_s};
     }
 

@@ -175,6 +175,8 @@ void MySqlSession::open(const ServerLogin &login, const QString &database)
     m_tellsChanges = hearVariables();
     m_mayHaveChanged = false;
     m_database = database;
+    m_mayHoldTables = false;
+    m_isManual = false;
 }
 
 void MySqlSession::closeLink()
@@ -189,6 +191,36 @@ void MySqlSession::closeLink()
 void MySqlSession::useDatabase(const QString &name)
 {
     execute(u"USE "_s + quoteIdentifier(dialect(), name));
+}
+
+// START TRANSACTION gives locked tables free. Without autocommit the next change opens one, too.
+void MySqlSession::beginTransaction(const QString &statement)
+{
+    if (!m_mayHoldTables) {
+        execute(statement);
+    } else if (serverStatus() & SERVER_STATUS_AUTOCOMMIT) {
+        execute(u"SET autocommit = 0"_s);
+        m_isManual = true;
+    }
+}
+
+unsigned MySqlSession::serverStatus() const
+{
+    unsigned status = 0;
+    mariadb_get_infov(m_link.get(), MARIADB_CONNECTION_SERVER_STATUS, &status);
+    return status;
+}
+
+bool MySqlSession::isInTransaction() const
+{
+    return serverStatus() & (SERVER_STATUS_IN_TRANS | SERVER_STATUS_IN_TRANS_READONLY);
+}
+
+// The transaction is over, or the change that was to open it has changed nothing.
+void MySqlSession::endManualMode(const Statement &statement)
+{
+    if (m_isManual && !statement.isReadBack && !isInTransaction())
+        m_isManual = mysql_query(m_link.get(), "SET autocommit = 1") != 0;
 }
 
 bool MySqlSession::isLinkAlive()
@@ -208,14 +240,11 @@ Dialect MySqlSession::dialect() const
 SessionState MySqlSession::readState() const
 {
     const char *database = nullptr;
-    unsigned status = 0;
+    const unsigned status = serverStatus();
     mariadb_get_infov(m_link.get(), MARIADB_CONNECTION_SCHEMA, &database);
-    mariadb_get_infov(m_link.get(), MARIADB_CONNECTION_SERVER_STATUS, &status);
     SessionState state;
     state.database = m_tellsChanges ? QString::fromUtf8(database) : m_database;
-    state.transaction = status & (SERVER_STATUS_IN_TRANS | SERVER_STATUS_IN_TRANS_READONLY)
-        ? TransactionState::Open
-        : TransactionState::None;
+    state.transaction = isInTransaction() ? TransactionState::Open : TransactionState::None;
     state.backslashEscapes = !(status & SERVER_STATUS_NO_BACKSLASH_ESCAPES);
     state.ansiQuotes = m_hasAnsiQuotes || status & SERVER_STATUS_ANSI_QUOTES; // MariaDB's
     state.serverVersion = QString::fromUtf8(mysql_get_server_info(m_link.get()));
@@ -321,6 +350,14 @@ static bool isAscii(QStringView text)
     return std::ranges::all_of(text, [](QChar letter) { return letter.unicode() < 128; });
 }
 
+static bool beginsWithOneOf(const Dialect &dialect, const EngineSession::Statement &statement,
+                            std::initializer_list<std::string_view> keywords)
+{
+    const auto begins = [&](auto code) { return code.next() && isOneOf(code.keyword(), keywords); };
+    return statement.bytes.isNull() ? begins(CodeReader<char16_t>(dialect, unitsOf(statement.text)))
+                                    : begins(CodeReader<char>(dialect, unitsOf(statement.bytes)));
+}
+
 void MySqlSession::runStatement(const Statement &statement, ResultSink &sink)
 {
     // A file is sent as the server's own client does: in the character set that it has chosen.
@@ -331,10 +368,15 @@ void MySqlSession::runStatement(const Statement &statement, ResultSink &sink)
             keepLetters();
         send(isOurs ? statement.text.toUtf8() : statement.bytes);
         readResults(statement, sink);
+        if (beginsWithOneOf(dialect(), statement, {"LOCK", "FLUSH"}))
+            m_mayHoldTables = true;
         learnChanges(statement);
+        endManualMode(statement);
     } catch (EngineError &error) {
-        if (error.kind != EngineError::LinkLost)
+        if (error.kind != EngineError::LinkLost) {
             refreshStatus();
+            endManualMode(statement);
+        }
         if (error.number == ER_PARSE_ERROR && isOurs)
             error.position = syntaxErrorPosition(statement.text, error.message);
         if (isOurs && m_isForeign)
@@ -366,20 +408,6 @@ void MySqlSession::refreshStatus()
     }
 }
 
-// Only these leave the session for certain where and as it was.
-static bool mayChangeSession(const Dialect &dialect, const EngineSession::Statement &statement)
-{
-    const auto isHarmless = [](auto code) {
-        return code.next()
-            && isOneOf(code.keyword(),
-                       {"SELECT", "WITH", "SHOW", "EXPLAIN", "DESCRIBE", "INSERT", "UPDATE",
-                        "DELETE", "REPLACE"});
-    };
-    return statement.bytes.isNull()
-        ? !isHarmless(CodeReader<char16_t>(dialect, unitsOf(statement.text)))
-        : !isHarmless(CodeReader<char>(dialect, unitsOf(statement.bytes)));
-}
-
 // Another database, character set or mode of quotes.
 void MySqlSession::learnChanges(const Statement &statement)
 {
@@ -389,7 +417,10 @@ void MySqlSession::learnChanges(const Statement &statement)
         return;
     }
     m_isForeign = false;
-    m_mayHaveChanged |= maySilence || mayChangeSession(dialect(), statement);
+    m_mayHaveChanged |= maySilence
+        || !beginsWithOneOf(dialect(), statement,
+                            {"SELECT", "WITH", "SHOW", "EXPLAIN", "DESCRIBE", "INSERT", "UPDATE",
+                             "DELETE", "REPLACE"});
     if (std::exchange(m_tellsChanges, false))
         m_database = state().database;
     if (m_mayHaveChanged && !statement.isReadBack)

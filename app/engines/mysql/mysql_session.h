@@ -14,6 +14,7 @@ public:
     ~MySqlSession() override;
 
     void useDatabase(const QString &name) override;
+    void beginTransaction(const QString &statement) override;
     bool isOpen() const override { return m_link != nullptr; }
     bool isLinkAlive() override;
 
@@ -50,6 +51,9 @@ private:
     void learnChanges(const Statement &statement);
     void askForChanges();
     bool hearVariables();
+    unsigned serverStatus() const;
+    bool isInTransaction() const;
+    void endManualMode(const Statement &statement);
     void noteVariable(const QByteArray &name, const QByteArray &value);
     void speakUtf8();
     void keepLetters();
@@ -67,6 +71,8 @@ private:
     bool m_tellsChanges = false; // the server says what a statement did to the session
     bool m_mayHaveChanged = false; // else: since it was asked
     QString m_database; // else: as it has answered
+    bool m_mayHoldTables = false; // by LOCK TABLES
+    bool m_isManual = false; // autocommit is off for a transaction of ours
     QByteArray m_resultSet; // the character set in which the server answers
     bool m_isForeign = false; // the server reads or answers in another character set than UTF-8
     bool m_mayLoseLetters = false; // it takes texts into a character set that lacks some

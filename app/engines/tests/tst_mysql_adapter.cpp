@@ -59,6 +59,7 @@ private Q_SLOTS:
     void init();
 
     void knowsWhereItStands();
+    void keepsLockedTables();
     void readsValuesByTheirType_data();
     void readsValuesByTheirType();
     void pointsAtASyntaxError_data();
@@ -134,6 +135,43 @@ void TestMySqlAdapter::knowsWhereItStands()
     const QString rows = u"SELECT a FROM t"_s;
     QCOMPARE(server.query(rows, archive), u"kept\n"_s);
     QCOMPARE(server.query(rows, m_database), u"\u00e4\u0436\n"_s);
+}
+
+void TestMySqlAdapter::keepsLockedTables()
+{
+    const MariaDbServer &server = MariaDbServer::instance();
+    const auto adapter = connectedTo(m_database);
+    adapter->setAutoCommit(false);
+    awaited(adapter->run(u"CREATE TABLE t (a INT PRIMARY KEY, b INT); INSERT INTO t VALUES (1, 1);"
+                         "COMMIT; LOCK TABLES t WRITE"_s));
+    const auto isLocked = [&] {
+        try {
+            server.query(u"SET lock_wait_timeout = 1; SELECT * FROM t"_s, m_database);
+            return false;
+        } catch (const std::runtime_error &) {
+            return true;
+        }
+    };
+    const QString read = u"SELECT * FROM t"_s;
+    const auto state
+        = [&] { return rowsOf(awaited(adapter->run(u"SELECT b, @@autocommit FROM t"_s))); };
+    awaited(adapter->explain(u"EXPLAIN "_s + read, {}));
+    QVERIFY(isLocked());
+    QCOMPARE(awaited(adapter->run(u"UPDATE t SET b = 2"_s)).last().transaction,
+             TransactionState::Open);
+    awaited(adapter->run(u"ROLLBACK"_s));
+    QVERIFY(isLocked());
+    QCOMPARE(state(), u"1|1"_s);
+    QVERIFY(awaited(adapter->run(u"INSERT INTO t VALUES (1, 2)"_s)).last().error);
+    awaited(adapter->run(u"ROLLBACK"_s));
+
+    adapter->setAutoCommit(true);
+    awaited(adapter->run(u"UPDATE t SET b = 3"_s));
+    QCOMPARE(adapter->transactionState(), TransactionState::None);
+    QCOMPARE(state(), u"3|1"_s);
+    QVERIFY(isLocked());
+    awaited(adapter->run(u"UNLOCK TABLES"_s));
+    QVERIFY(!isLocked());
 }
 
 void TestMySqlAdapter::readsValuesByTheirType_data()
