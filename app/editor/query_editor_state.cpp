@@ -362,10 +362,11 @@ void QueryEditorState::renameDatabase(const QString &before, const QString &now)
     Q_EMIT databaseRenamed(before, now);
 }
 
-void QueryEditorState::leaveCreatedDatabase()
+void QueryEditorState::leaveCreatedDatabase(const QString &name)
 {
     const QString home = currentTab()->database();
-    if (m_session.adapter() && !home.isEmpty() && !isTransactionOpen())
+    const bool isInside = sessionDatabase().compare(name, Qt::CaseInsensitive) == 0;
+    if (m_session.adapter() && isInside && !home.isEmpty() && !isTransactionOpen())
         startFlow("Leaving a new database failed", m_session.adapter()->useDatabase(home));
 }
 

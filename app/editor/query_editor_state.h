@@ -73,9 +73,9 @@ public:
     void followProfileTo(const QString &database);
     // Tabs of a renamed database go on in it.
     void renameDatabase(const QString &before, const QString &now);
-    // Takes the session back to where the shown tab runs: a server copies no database in which one
-    // stands.
-    void leaveCreatedDatabase();
+    // Where a run has led the session into a new database, takes it back to where the shown tab
+    // runs: a server copies no database in which one stands.
+    void leaveCreatedDatabase(const QString &name);
     // Tabs of a dropped one keep its name: nothing of theirs may run in another one unasked.
     void noteDropped(const QString &database);
     Q_INVOKABLE void setAutoCommit(bool autoCommit);

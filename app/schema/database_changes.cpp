@@ -62,7 +62,7 @@ void DatabaseChanges::changeProfile(const QString &id, const QJsonObject &change
 QCoro::Task<void> DatabaseChanges::tellOfCreated(QPointer<DatabaseSession> session, QString name)
 {
     UiHolders &ui = m_holders.ui;
-    m_holders.editors.editorOf(session)->leaveCreatedDatabase();
+    m_holders.editors.editorOf(session)->leaveCreatedDatabase(name);
     if (session->profile().allDatabases) {
         ui.snackBar.show(ui.translator.translate(u"db_created_title"_s) + u": \"%1\""_s.arg(name));
         co_return;

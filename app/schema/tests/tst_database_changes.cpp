@@ -11,6 +11,7 @@ private Q_SLOTS:
     void cleanup() { m_workspace.sessions.sessions.closeAll(); }
 
     void leadsIntoACreatedDatabase();
+    void leavesTheSessionWhereItStands();
     void tellsWhenTheProfileIsNotSaved();
     void followsANewName();
     void savesNothingWhereNothingCanChange();
@@ -62,6 +63,21 @@ void TestDatabaseChanges::leadsIntoACreatedDatabase()
     const QueryTab &tab = *m_workspace.editors.editorOf(session)->currentTab();
     QTRY_COMPARE(tab.database(), m_tree.profile.database);
     QVERIFY(tab.toStored(0).followsProfile);
+}
+
+void TestDatabaseChanges::leavesTheSessionWhereItStands()
+{
+    DatabaseSession *session = m_tree.open("MariaDB");
+    QueryEditorState &editor = *m_workspace.editors.editorOf(session);
+    const QString other = MariaDbServer::instance().createDatabase();
+    editor.newTab();
+    run(editor, "USE " + other);
+    editor.selectTab(0);
+    m_tree.show();
+    createFromTree(session, newName());
+    QVERIFY(m_window.press("Stay"));
+    editor.selectTab(1);
+    QCOMPARE(run(editor, "SELECT 1").database(), other);
 }
 
 void TestDatabaseChanges::tellsWhenTheProfileIsNotSaved()
