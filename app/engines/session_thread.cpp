@@ -243,7 +243,8 @@ private:
         const bool isThere = home.isEmpty() || m_session->state().database == home;
         if (isThere || m_session->state().transaction != TransactionState::None)
             return;
-        if (m_session->isOpen()) {
+        // A second interruption, such as the time-out behind a Cancel, may end the way back too.
+        for (int attempt = 0; attempt < 2 && m_session->isOpen(); ++attempt) {
             m_session->goOnToCleanUp();
             try {
                 return moveTo(step, home, false);

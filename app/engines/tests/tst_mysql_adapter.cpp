@@ -111,9 +111,8 @@ void TestMySqlAdapter::init()
 {
     QFETCH_GLOBAL(QString, toldVariables);
     MariaDbServer &server = MariaDbServer::instance();
-    server.query(u"SET GLOBAL session_track_schema = %1, "
-                 "GLOBAL session_track_system_variables = '%2'"_s.arg(
-                     QString::number(!toldVariables.isEmpty()), toldVariables));
+    server.query(u"SET GLOBAL session_track_schema = 0, "
+                 "GLOBAL session_track_system_variables = '%1'"_s.arg(toldVariables));
     m_database = server.createDatabase();
 }
 
