@@ -368,8 +368,10 @@ void MySqlSession::runStatement(const Statement &statement, ResultSink &sink)
             keepLetters();
         send(isOurs ? statement.text.toUtf8() : statement.bytes);
         readResults(statement, sink);
-        if (beginsWithOneOf(dialect(), statement, {"LOCK", "FLUSH"}))
-            m_mayHoldTables = true;
+        if (beginsWithOneOf(dialect(), statement, {"UNLOCK"}))
+            m_mayHoldTables = false;
+        else if (beginsWithOneOf(dialect(), statement, {"LOCK", "FLUSH"}))
+            m_mayHoldTables |= statement.text.contains("LOCK"_L1, Qt::CaseInsensitive);
         learnChanges(statement);
         endManualMode(statement);
     } catch (EngineError &error) {

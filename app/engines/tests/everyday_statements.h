@@ -132,7 +132,7 @@ static const EverydayStatement mariaDbStatements[] = {
     {"CREATE EVENT e ON SCHEDULE EVERY 1 DAY DO DELETE FROM copied", "0"},
     {"PREPARE one FROM 'SELECT ? + 1'; EXECUTE one USING @a; DEALLOCATE PREPARE one", "*0"},
     {"START TRANSACTION; INSERT INTO copied VALUES (9, 'y'); ROLLBACK", "0"},
-    {"LOCK TABLES people READ; SELECT COUNT(*) FROM people; UNLOCK TABLES", "*0"},
+    {"LOCK TABLES people READ; SELECT COUNT(*) FROM people; UNLOCK TABLES", "0"},
     {"DELIMITER //\nBEGIN NOT ATOMIC DECLARE a INT DEFAULT 3; SELECT a; END//", "*= 3; 0", "*! You have an error in your SQL syntax..."},
     {"DO SLEEP(0)", "*0"},
     {"FLUSH TABLES", "0"},
