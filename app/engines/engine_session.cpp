@@ -81,11 +81,25 @@ void ResultSink::addCount(qint64 affectedRows)
     m_results.append(StatementResult{.count = affectedRows});
 }
 
+// Some client libraries take a list of hosts for as many places to log in, and "name=value" for
+// settings of theirs. A changed profile could so lead the password elsewhere.
+static void requireOneHost(const QString &host)
+{
+    const bool isOne = host.indexOf(u',') < 0 && host.indexOf(u';') < 0 && host.indexOf(u'=') < 0
+        && !host.contains("://"_L1);
+    if (!isOne) {
+        throw EngineError(
+            EngineError::ConnectFailed,
+            u"\"%1\" is not a host. Enter the name or the address of one server."_s.arg(host));
+    }
+}
+
 void EngineSession::connectTo(const ServerLogin &login, const QString &database)
 {
     enter(Phase::Connecting);
     std::exception_ptr failure;
     try {
+        requireOneHost(login.host);
         open(login, database);
     } catch (const EngineError &) {
         failure = std::current_exception();

@@ -7,6 +7,7 @@
 #include "testing/sqlserver/tds_server.h"
 
 #include <QSemaphore>
+#include <QTcpServer>
 #include <QTest>
 
 #include <fcntl.h>
@@ -88,6 +89,8 @@ class TestDatabaseAdapter : public QObject
 private Q_SLOTS:
     void cleanup() { TdsServer::instance().forget(); }
 
+    void logsInAtOneHostAlone_data() { engines({postgres, mariadb, sqlServer, oracle}); }
+    void logsInAtOneHostAlone();
     void sendsAStatementOnce_data() { engines({postgres, mariadb, sqlServer, oracle}); }
     void sendsAStatementOnce();
     void connectsAgainWhenNobodyLosesByIt_data() { engines({postgres, mariadb, sqlServer}); }
@@ -144,6 +147,29 @@ private Q_SLOTS:
     }
     void leavesTheSessionToItsUser();
 };
+
+void TestDatabaseAdapter::logsInAtOneHostAlone()
+{
+    QFETCH(QString, engine);
+    const TestEngine server(engine);
+    QTcpServer elsewhere;
+    QVERIFY(elsewhere.listen(QHostAddress::LocalHost));
+    ServerLogin login = server.login();
+    login.port = elsewhere.serverPort();
+    for (const QString &host :
+         {u"127.0.0.1,db.example"_s, u"host=127.0.0.1;user=u"_s, u"replication://127.0.0.1"_s}) {
+        login.host = host;
+        try {
+            server.connect(login);
+            QFAIL("It is connected");
+        } catch (const EngineError &error) {
+            QCOMPARE(error.kind, EngineError::ConnectFailed);
+            QVERIFY2(error.message.contains(host + u"\" is not a host"_s),
+                     qPrintable(error.message));
+        }
+        QVERIFY(!elsewhere.waitForNewConnection(0));
+    }
+}
 
 void TestDatabaseAdapter::sendsAStatementOnce()
 {

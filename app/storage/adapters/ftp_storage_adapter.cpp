@@ -222,6 +222,10 @@ void FtpStorageAdapter::connect(const StorageLink &link)
 {
     if (m_host.readAddress().isEmpty())
         throw StorageError(u"FTP: Host address is required"_s);
+    // The rest of an address would be a folder, or a log-in, at another host than it seems.
+    static const QRegularExpression otherParts(u"[/\\\\?#@]"_s);
+    if (m_host.readAddress().contains(otherParts))
+        throw StorageError(u"FTP: \"%1\" is not a host"_s.arg(m_host.readAddress()));
     refuseLineBreaks(m_host.readUsername() + m_host.readPassword());
     m_link = link;
     m_connection = std::make_unique<CurlConnection>(link);

@@ -671,6 +671,9 @@ private Q_SLOTS:
         QTest::newRow("SFTP key") << "SFTP" << withKey
                                   << "SFTP: SSH key is required for key authentication";
         QTest::newRow("FTP host") << "FTP / FTPS" << Fields{} << "FTP: Host address is required";
+        QTest::newRow("FTP host with more")
+            << "FTP / FTPS" << Fields{{"Address", "evil.example/ftp.example"}}
+            << "FTP: \"evil.example/ftp.example\" is not a host";
     }
     void refusesWhatCannotWork()
     {
