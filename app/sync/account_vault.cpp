@@ -24,6 +24,13 @@ bool VaultCopy::opensWith(const QString &masterPassword) const
     return isAccountPayloadOpen(payload, masterPassword);
 }
 
+bool VaultCopy::isWithoutProofs(const QStringList &masterPasswords) const
+{
+    return std::ranges::any_of(masterPasswords, [this](const QString &password) {
+        return ::isWithoutProofs(payload, password);
+    });
+}
+
 QString VaultCopy::vaultId(const QStringList &masterPasswords) const
 {
     for (const QString &password : masterPasswords) {
@@ -66,7 +73,7 @@ QCoro::Task<bool> AccountVault::entriesOpen(QString masterPassword)
         rows.equal(u"user_id"_s, m_account.userId()).limit = 1;
         const QJsonArray found = co_await m_account.client().select(ActFor::User, rows);
         if (!found.isEmpty())
-            co_return kind->open(found.first().toObject(), masterPassword).has_value();
+            co_return kind->open(found.first().toObject(), SealingKey(masterPassword)).has_value();
     }
     co_return true;
 }

@@ -15,6 +15,9 @@ struct VaultCopy
 
     bool opensWith(const QString &masterPassword) const;
     bool isHalfEmptied() const;
+    // An earlier version wrote it, as it may have written the entries. Without a copy they need
+    // their proofs: whoever has deleted it could have changed them too.
+    bool isWithoutProofs(const QStringList &masterPasswords) const;
     // What tells this vault from another one, also behind a change of its master password. Empty
     // where none of the passwords opens it.
     QString vaultId(const QStringList &masterPasswords) const;

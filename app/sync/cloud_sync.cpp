@@ -234,6 +234,7 @@ SyncPass::Settings CloudSync::passSettings() const
             .olderName = texts.translate(u"sync_older_version"_s),
             .unreadableText = texts.translate(u"sync_unreadable"_s),
             .closedText = texts.translate(u"sync_sealed_before"_s),
+            .unprovenText = texts.translate(u"sync_unproven"_s),
             .removals = m_removals,
             .replacesClosed = isReplacing(),
             .isInUse = isInUse};

@@ -3,25 +3,29 @@
 #include "store/file/record_maps.h"
 #include "store/vault/cipher.h"
 
-#include <openssl/hmac.h>
-
 using namespace Qt::StringLiterals;
 
 static const QString unknown = u"-"_s;
+static constexpr QLatin1Char timeMark('@');
 
 Fingerprints::Fingerprints(const QString &stored)
     : sent(stored.split(QLatin1Char(' '), Qt::SkipEmptyParts))
 {
     if (sent.isEmpty())
         return;
-    noted = sent.takeFirst();
+    const QStringList latest = sent.takeFirst().split(timeMark);
+    noted = latest.first();
+    sealedAt = latest.value(1).toLongLong();
     if (noted == unknown)
         noted.clear();
 }
 
 QString Fingerprints::stored() const
 {
-    return (QStringList(noted.isEmpty() ? unknown : noted) + sent).join(QLatin1Char(' '));
+    QString latest = noted.isEmpty() ? unknown : noted;
+    if (sealedAt > 0)
+        latest += timeMark + QString::number(sealedAt);
+    return (QStringList(latest) + sent).join(QLatin1Char(' '));
 }
 
 bool Fingerprints::knows(const QString &fingerprint) const
@@ -37,11 +41,6 @@ void Fingerprints::addSent(const QString &fingerprint)
 
 QString fingerprintOf(const QJsonObject &content, const QByteArray &deviceKey)
 {
-    const QByteArray json = toJson(content); // QJsonObject sorts its keys
-    QByteArray code(32, Qt::Uninitialized);
-    // Qt's own takes longer than everything else about an entry.
-    if (!HMAC(EVP_sha256(), deviceKey.constData(), int(deviceKey.size()), readable(json),
-              size_t(json.size()), writable(code), nullptr))
-        check(0);
-    return QString::fromLatin1(code.toBase64());
+    // QJsonObject sorts its keys.
+    return QString::fromLatin1(hmacSha256(deviceKey, toJson(content)).toBase64());
 }

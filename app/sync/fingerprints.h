@@ -16,6 +16,9 @@ public:
 
     // Of the noted version; empty when that is not known.
     QString noted;
+    // When the latest version that is known here was sealed, so that no earlier one passes for new;
+    // 0: nobody can tell.
+    qint64 sealedAt = 0;
     // Of the versions that were sent since, whose answers have not come.
     QStringList sent;
 

@@ -6,8 +6,6 @@
 #include "store/file/sync_columns.h"
 #include "store/vault/encrypted_columns.h"
 #include "store/vault/encryption_service.h"
-#include "store/vault/passphrase_cipher.h"
-#include "sync/sealed_object.h"
 
 #include <QJsonArray>
 #include <QJsonDocument>
@@ -146,8 +144,7 @@ QList<QByteArray> ProfileKind::valuesOf(const QJsonObject &content,
     return values;
 }
 
-QJsonObject ProfileKind::seal(const QString &id, const QJsonObject &content,
-                              const QString &password) const
+QJsonObject ProfileKind::rowOf(const QString &id, const QJsonObject &content) const
 {
     QJsonObject row;
     QJsonObject intoDetails;
@@ -161,13 +158,7 @@ QJsonObject ProfileKind::seal(const QString &id, const QJsonObject &content,
             break;
         case SyncColumn::Details:
         case SyncColumn::Fields:
-            row[name] = sealObject(id, overlaid(value.toObject(), intoDetails), password);
-            break;
-        case SyncColumn::Secret:
-        case SyncColumn::OptionalSecret:
-            row[name] = value.isString()
-                ? QJsonValue(encryptWithPassphrase(value.toString(), password))
-                : QJsonValue(QJsonValue::Null);
+            row[name] = textOfObject(id, overlaid(value.toObject(), intoDetails));
             break;
         default:
             row[name] = value;
@@ -176,13 +167,7 @@ QJsonObject ProfileKind::seal(const QString &id, const QJsonObject &content,
     return row;
 }
 
-static std::optional<QString> openText(const QJsonValue &sealed, const QString &password)
-{
-    const QString text = decryptWithPassphrase(sealed.toString(), password);
-    return text.isEmpty() ? std::nullopt : std::optional(text);
-}
-
-std::optional<QJsonObject> ProfileKind::open(const QJsonObject &row, const QString &password) const
+std::optional<QJsonObject> ProfileKind::contentIn(const QJsonObject &row) const
 {
     QJsonObject content;
     for (const SyncColumn &column : m_is.columns) {
@@ -195,6 +180,7 @@ std::optional<QJsonObject> ProfileKind::open(const QJsonObject &row, const QStri
             content[name] = value;
             break;
         case SyncColumn::OptionalText:
+        case SyncColumn::OptionalSecret:
             content[name] = textUnlessEmpty(value.toString());
             break;
         case SyncColumn::FolderType:
@@ -212,7 +198,7 @@ std::optional<QJsonObject> ProfileKind::open(const QJsonObject &row, const QStri
         case SyncColumn::TextInDetails:
             break; // comes with the details
         case SyncColumn::Details: {
-            const auto details = openObject(row, name, password);
+            const auto details = objectIn(row, name);
             if (!details)
                 return std::nullopt;
             for (const SyncColumn &inside : m_is.columns) {
@@ -224,25 +210,17 @@ std::optional<QJsonObject> ProfileKind::open(const QJsonObject &row, const QStri
             break;
         }
         case SyncColumn::Fields: {
-            const auto fields = openObject(row, name, password);
+            const auto fields = objectIn(row, name);
             if (!fields)
                 return std::nullopt;
             content[name] = textsOf(*fields);
             break;
         }
-        case SyncColumn::OptionalSecret:
-            if (value.toString().isEmpty()) {
-                content[name] = QJsonValue::Null;
-                break;
-            }
-            [[fallthrough]];
-        case SyncColumn::Secret: {
-            const std::optional<QString> text = openText(value, password);
-            if (!text)
+        case SyncColumn::Secret:
+            if (value.toString().isEmpty())
                 return std::nullopt;
-            content[name] = *text;
+            content[name] = value;
             break;
-        }
         }
     }
     return content;

@@ -51,9 +51,6 @@ public:
                           const EncryptionService &encryption) const override;
     QList<QByteArray> valuesOf(const QJsonObject &content,
                                const EncryptionService &encryption) const override;
-    QJsonObject seal(const QString &id, const QJsonObject &content,
-                     const QString &password) const override;
-    std::optional<QJsonObject> open(const QJsonObject &row, const QString &password) const override;
 
     QList<EntryState> states(SqliteDatabase &database,
                              const DeletedQueries &deleted) const override;
@@ -68,6 +65,8 @@ public:
     using SyncKind::forgetDeleted;
 
 private:
+    QJsonObject rowOf(const QString &id, const QJsonObject &content) const override;
+    std::optional<QJsonObject> contentIn(const QJsonObject &row) const override;
     QJsonObject withoutOwnKeys(QJsonObject details) const;
     void update(SqliteDatabase &database, const StoredEntry &entry) const;
     void insert(SqliteDatabase &database, const StoredEntry &entry) const;

@@ -5,7 +5,6 @@
 #include "store/file/sqlite.h"
 #include "store/file/store_error.h"
 #include "store/file/sync_columns.h"
-#include "sync/sealed_object.h"
 #include "ui/app_settings.h"
 
 using namespace Qt::StringLiterals;
@@ -75,16 +74,14 @@ QList<QByteArray> SavedQueryKind::valuesOf(const QJsonObject &content,
     return values;
 }
 
-QJsonObject SavedQueryKind::seal(const QString &id, const QJsonObject &content,
-                                 const QString &password) const
+QJsonObject SavedQueryKind::rowOf(const QString &id, const QJsonObject &content) const
 {
-    return {{"encrypted_details"_L1, sealObject(id, content, password)}};
+    return {{"encrypted_details"_L1, textOfObject(id, content)}};
 }
 
-std::optional<QJsonObject> SavedQueryKind::open(const QJsonObject &row,
-                                                const QString &password) const
+std::optional<QJsonObject> SavedQueryKind::contentIn(const QJsonObject &row) const
 {
-    return openObject(row, "encrypted_details"_L1, password);
+    return objectIn(row, "encrypted_details"_L1);
 }
 
 QString SavedQueryKind::nameOf(const QJsonObject &contentOrRow) const

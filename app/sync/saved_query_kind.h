@@ -14,9 +14,6 @@ public:
                           const EncryptionService &encryption) const override;
     QList<QByteArray> valuesOf(const QJsonObject &content,
                                const EncryptionService &encryption) const override;
-    QJsonObject seal(const QString &id, const QJsonObject &content,
-                     const QString &password) const override;
-    std::optional<QJsonObject> open(const QJsonObject &row, const QString &password) const override;
     QString nameOf(const QJsonObject &contentOrRow) const override;
     using SyncKind::nameOf;
 
@@ -32,4 +29,8 @@ public:
     void erase(SqliteDatabase &database, const QString &id) const override;
     void forgetDeleted(PreferencesStore &preferences, const QStringList &ids) const override;
     using SyncKind::forgetDeleted;
+
+private:
+    QJsonObject rowOf(const QString &id, const QJsonObject &content) const override;
+    std::optional<QJsonObject> contentIn(const QJsonObject &row) const override;
 };

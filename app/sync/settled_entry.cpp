@@ -12,6 +12,7 @@ struct Version
 {
     std::optional<QJsonObject> content;
     QString fingerprint;
+    qint64 sealedAt = 0;
 };
 
 class Settling
@@ -32,8 +33,8 @@ public:
 
     SettledEntry run()
     {
-        openThere();
         openHere();
+        openThere();
         m_settled.id = m_entry.id;
         m_settled.cloudTime = m_entry.cloudTime;
         if (m_entry.here)
@@ -65,17 +66,32 @@ private:
     {
         if (!m_entry.row)
             return;
-        m_there.content = m_kind.open(*m_entry.row, m_keys.password);
-        for (const QString &password : m_keys.earlierPasswords) {
-            if (m_there.content)
+        std::optional<OpenedVersion> opened;
+        for (const SealingKey &key : m_keys.sealing) {
+            std::optional<OpenedVersion> version = m_kind.open(*m_entry.row, key);
+            // A wrong password may open a text as a garbled one.
+            if (!version || (opened && !version->proof.holds))
+                continue;
+            m_needsSealing = !version->proof.holds || &key != &m_keys.sealing.first();
+            opened = std::move(version);
+            if (opened->proof.holds)
                 break;
-            m_there.content = m_kind.open(*m_entry.row, password);
-            m_needsSealing = m_there.content.has_value();
         }
-        if (m_there.content)
-            m_there.fingerprint = fingerprintOf(*m_there.content, m_keys.deviceKey.key);
-        else if (isNoted()) // what it holds is known here
+        if (opened)
+            takeUnlessForged(*opened);
+        if (!m_there.content && isNoted()) // what it holds is known here
             m_needsSealing = true;
+    }
+
+    void takeUnlessForged(const OpenedVersion &opened)
+    {
+        const QString fingerprint = fingerprintOf(opened.content, m_keys.deviceKey.key);
+        const bool isKnown = m_seen.knows(fingerprint) || fingerprint == m_here.fingerprint;
+        m_settled.isUnproven = !opened.proof.holds && m_entry.needsProof && !isKnown;
+        if (m_settled.isUnproven)
+            m_needsSealing = false;
+        else
+            m_there = {opened.content, fingerprint, opened.proof.sealedAt};
     }
 
     void openHere()
@@ -124,6 +140,8 @@ private:
             return m_entry.here ? There::Seen : There::New;
         if (m_there.fingerprint == m_here.fingerprint)
             return There::Same;
+        if (m_there.sealedAt > 0 && m_there.sealedAt < m_seen.sealedAt)
+            return There::Earlier;
         return m_seen.knows(m_there.fingerprint) ? There::Seen : There::New;
     }
 
@@ -200,6 +218,7 @@ private:
         if (!m_there.content)
             return;
         m_seen.noted = m_there.fingerprint;
+        m_seen.sealedAt = std::max(m_seen.sealedAt, m_there.sealedAt);
         m_seen.sent.clear();
         change([this](EntryState &state) { state.notedTime = m_entry.cloudTime; });
     }
@@ -294,14 +313,17 @@ private:
     Outgoing outgoing(const EntryState &state, const QJsonObject &content,
                       const QString &fingerprint, const QString &replacedTime) const
     {
+        Fingerprints seen;
+        seen.noted = fingerprint;
+        // A clock may be slow, and others have to see which version is the later one.
+        seen.sealedAt = std::max(QDateTime::currentSecsSinceEpoch(), m_seen.sealedAt + 1);
         Outgoing message{.verb = replacedTime.isNull() ? Outgoing::Insert : Outgoing::Update,
                          .kind = &m_kind,
                          .name = m_kind.nameOf(content),
                          .replacedTime = replacedTime,
-                         .row = m_kind.seal(state.id, content, m_keys.password),
+                         .row
+                         = m_kind.seal(state.id, content, m_keys.sealing.first(), seen.sealedAt),
                          .sent = state};
-        Fingerprints seen;
-        seen.noted = fingerprint;
         message.sent.seen = m_kind.canChange() ? seen.stored() : QString();
         return message;
     }

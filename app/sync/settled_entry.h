@@ -10,6 +10,7 @@ struct SyncKeys
     DeviceKey deviceKey;
     QString password;
     QStringList earlierPasswords; // under which the account may still have something
+    QList<SealingKey> sealing = {}; // of all these passwords, the present one first
     QString olderName; // what an older version is called, with {name} for its name
     // The versions here are sent over those that do not open.
     bool replacesClosed = false;
@@ -24,6 +25,7 @@ struct OpenEntry
     std::optional<QJsonObject> row; // where it had to be read
     bool isNew = false; // here
     bool isOfSameVault = true; // what is missing there was deleted by the user
+    bool needsProof = true; // the account has had one for every entry of this kind
 };
 
 // One write to the account. It names the version that it replaces.
@@ -51,7 +53,8 @@ struct SettledEntry
     std::optional<StoredEntry> older; // a version that becomes an entry of its own
     QList<Outgoing> outgoing;
     bool isUnreadable = false; // here, so that it cannot be sent
-    bool isSealedAnew = false; // it did not open with the present password
+    bool isSealedAnew = false; // it did not open with the present password, or had no proof
+    bool isUnproven = false; // there, so that it stays there
 };
 
 SettledEntry settle(const SyncKind &kind, const OpenEntry &entry, const SyncKeys &keys,

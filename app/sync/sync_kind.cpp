@@ -74,6 +74,22 @@ std::span<const SyncKind *const> SyncKind::all()
     return all;
 }
 
+QJsonObject SyncKind::seal(const QString &id, const QJsonObject &content, const SealingKey &key,
+                           qint64 sealedAt) const
+{
+    return sealRow(rowOf(id, content), {cloudTable, id, content}, key, sealedAt);
+}
+
+std::optional<OpenedVersion> SyncKind::open(const QJsonObject &row, const SealingKey &key) const
+{
+    const std::optional<QJsonObject> opened = openRow(row, key);
+    const std::optional<QJsonObject> content = opened ? contentIn(*opened) : std::nullopt;
+    if (!content)
+        return std::nullopt;
+    const RowMeaning meaning{cloudTable, row["id"_L1].toString(), *content};
+    return OpenedVersion{*content, proofOf(row, meaning, key)};
+}
+
 QString SyncKind::nameOf(const StoredEntry &entry) const
 {
     return QString::fromUtf8(entry.values.value(0));

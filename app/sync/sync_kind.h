@@ -1,6 +1,7 @@
 #pragma once
 
 #include "store/profiles/profile_writer.h"
+#include "sync/sealed_row.h"
 
 #include <QJsonObject>
 
@@ -30,6 +31,13 @@ struct StoredEntry
 {
     EntryState state;
     QList<QByteArray> values;
+};
+
+// A version of the account in the clear.
+struct OpenedVersion
+{
+    QJsonObject content;
+    RowProof proof;
 };
 
 // The saved queries that were deleted here and may still stand in the account. Only the preferences
@@ -76,12 +84,11 @@ public:
     virtual QList<QByteArray> valuesOf(const QJsonObject &content,
                                        const EncryptionService &encryption) const = 0;
     // The row of the account, without id and user.
-    virtual QJsonObject seal(const QString &id, const QJsonObject &content,
-                             const QString &password) const = 0;
+    QJsonObject seal(const QString &id, const QJsonObject &content, const SealingKey &key,
+                     qint64 sealedAt) const;
     // Nothing for another password, and for everything that no device can have sealed for this
     // entry.
-    virtual std::optional<QJsonObject> open(const QJsonObject &row,
-                                            const QString &password) const = 0;
+    std::optional<OpenedVersion> open(const QJsonObject &row, const SealingKey &key) const;
     virtual QString nameOf(const QJsonObject &contentOrRow) const;
     // Also where the rest does not open.
     virtual QString nameOf(const StoredEntry &entry) const;
@@ -108,6 +115,11 @@ public:
     // places.
     virtual void forgetDeleted(SqliteDatabase &, const QStringList &) const { }
     virtual void forgetDeleted(PreferencesStore &, const QStringList &) const { }
+
+private:
+    // The same row with all columns in the clear.
+    virtual QJsonObject rowOf(const QString &id, const QJsonObject &content) const = 0;
+    virtual std::optional<QJsonObject> contentIn(const QJsonObject &row) const = 0;
 };
 
 // Names an entry among all kinds.

@@ -30,6 +30,7 @@ struct SyncPass::Table
     bool hasAllRows = false; // from the same answer as the times
     QSet<QString> unreadable; // here, so that the versions there are wanted
     bool isOfSameVault = true; // what was noted here, and what the account has
+    bool needsProof = true;
 
     bool hasNotedTimes() const
     {
@@ -85,7 +86,8 @@ SyncPass::SyncPass(StoreHolders &store, BackendClient &client, AccountVault &vau
     , m_keys{.password = settings.password,
              .olderName = settings.olderName,
              .replacesClosed = settings.replacesClosed}
-    , m_vaults(m_work, vault, m_keys)
+    , m_proven(store.preferences, settings.userId)
+    , m_vaults(m_work, vault, m_keys, m_proven)
     , m_upload(m_work, client, settings.userId, m_report)
 {
     for (const SyncKind *kind : SyncKind::all())
@@ -121,6 +123,9 @@ QCoro::Task<void> SyncPass::synchronise()
 {
     m_keys.deviceKey = m_store.encryption.deviceKey();
     m_keys.earlierPasswords = earlierPasswords(m_store.preferences, m_store.encryption);
+    m_keys.sealing = {SealingKey(m_keys.password)};
+    for (const QString &password : std::as_const(m_keys.earlierPasswords))
+        m_keys.sealing.append(SealingKey(password));
     co_await readStates();
     QCoro::Task<void> vaults = m_vaults.compare();
     QCoro::Task<void> versions = listVersions(); // the answers come side by side
@@ -155,6 +160,7 @@ QCoro::Task<void> SyncPass::synchronise()
     if (m_report.wantsAnother)
         co_return;
     m_vaults.noteAgreed(kinds());
+    noteProven();
     if (hadEarlierPassword(m_store.preferences))
         co_await finishPasswordChange();
 }
@@ -173,6 +179,15 @@ QCoro::Task<void> SyncPass::finishPasswordChange()
     m_report.problems += *m_known.unsealed;
 }
 
+// Until a pass has read all of a kind and found nothing to seal anew, each reads all of it.
+void SyncPass::noteProven()
+{
+    for (const Table &table : m_tables) {
+        if (table.unsure.isEmpty() && !m_sealedAnew.contains(table.kind))
+            m_proven.add(*table.kind);
+    }
+}
+
 QList<const SyncKind *> SyncPass::kinds() const
 {
     QList<const SyncKind *> kinds;
@@ -188,6 +203,7 @@ void SyncPass::agreeAboutNewKinds()
     QList<const SyncKind *> news;
     for (Table &table : m_tables) {
         table.isOfSameVault = m_vaults.isOfSameVault(*table.kind);
+        table.needsProof = m_vaults.needsProof(*table.kind);
         if (!table.hasNotedTimes())
             news.append(table.kind);
     }
@@ -289,12 +305,12 @@ QCoro::Task<void> SyncPass::readNewVersions(Table &table)
     for (const EntryState &state : std::as_const(table.states))
         noted.insert(state.id, table.unreadable.contains(state.id) ? QString() : state.notedTime);
     bool isWanted = false;
-    bool readsAll = m_settings.replacesClosed;
+    const bool mustReadAll = m_settings.replacesClosed || !m_proven.contains(kind);
+    bool readsAll = mustReadAll;
     QString earliest;
     std::optional<qint64> from;
     for (const auto &[id, time] : table.times.asKeyValueRange()) {
-        if (isKnown(m_closed, entryKey(kind, id), time, noted.value(id))
-            && !m_settings.replacesClosed)
+        if (isKnown(m_closed, entryKey(kind, id), time, noted.value(id)) && !mustReadAll)
             continue;
         isWanted = true;
         const std::optional<qint64> moment = cloudMoment(time);
@@ -344,6 +360,7 @@ QList<OpenEntry> SyncPass::findOpen(const Table &table, QList<EntryState> &gone)
     }
     for (OpenEntry &entry : open) {
         entry.isOfSameVault = table.isOfSameVault;
+        entry.needsProof = table.needsProof;
         if (const auto row = table.rows.constFind(entry.id); row != table.rows.cend())
             entry.row = *row;
     }
@@ -508,6 +525,8 @@ QCoro::Task<void> SyncPass::apply(const SyncKind &kind, QList<SettledEntry> entr
         const SettledEntry &entry = entries[place];
         if (results[place] == Applied::Outdated || results[place] == Applied::WrittenWithLinked)
             m_report.wantsAnother = true;
+        if (results[place] != Applied::Outdated && entry.isSealedAnew)
+            m_sealedAnew.insert(&kind);
         if (results[place] == Applied::Outdated || results[place] == Applied::Edited)
             continue;
         noteApplied(kind, entry);
@@ -539,10 +558,13 @@ void SyncPass::noteProblem(const SyncKind &kind, const SettledEntry &entry)
         return;
     }
     ClosedVersion &version = m_closed[key];
+    const bool isSameVersion = version.time == entry.cloudTime; // and was not read again
+    version.isUnproven = entry.isUnproven || (isSameVersion && version.isUnproven);
     version.time = entry.cloudTime;
     if (!entry.name.isEmpty())
         version.name = entry.name;
-    m_report.problems.append({version.name, m_settings.closedText, true});
+    const QString &reason = version.isUnproven ? m_settings.unprovenText : m_settings.closedText;
+    m_report.problems.append({version.name, reason, true});
 }
 
 void SyncPass::touch(const SyncKind &kind)

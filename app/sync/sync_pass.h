@@ -2,6 +2,7 @@
 
 #include "sync/entry_upload.h"
 #include "sync/pass_work.h"
+#include "sync/proven_kinds.h"
 #include "sync/vault_agreement.h"
 
 #include <functional>
@@ -15,6 +16,7 @@ struct ClosedVersion
 {
     QString time;
     QString name;
+    bool isUnproven = false; // it opened, but nobody can tell who has written it
 };
 using ClosedVersions = QHash<QString, ClosedVersion>; // by entryKey()
 
@@ -41,6 +43,7 @@ public:
         QString olderName; // what an older version is called, with {name} for its name
         QString unreadableText;
         QString closedText;
+        QString unprovenText;
         QSet<QString> removals; // the user has agreed to these; by entryKey()
         bool replacesClosed = false;
         std::function<bool(const QString &connectionId)> isInUse; // in the workspace
@@ -60,6 +63,7 @@ private:
 
     QCoro::Task<void> synchronise();
     QList<const SyncKind *> kinds() const;
+    void noteProven();
     void agreeAboutNewKinds();
     QCoro::Task<void> finishPasswordChange();
     QCoro::Task<void> readStates();
@@ -84,8 +88,10 @@ private:
     SyncReport m_report;
     PassWork m_work;
     SyncKeys m_keys;
+    ProvenKinds m_proven;
     VaultAgreement m_vaults;
     EntryUpload m_upload;
+    QSet<const SyncKind *> m_sealedAnew;
     std::vector<Table> m_tables;
     ProfileLists m_touched;
 };

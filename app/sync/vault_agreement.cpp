@@ -4,14 +4,17 @@
 #include "sync/account_vault.h"
 #include "sync/cloud_time.h"
 #include "sync/pass_work.h"
+#include "sync/proven_kinds.h"
 #include "sync/sync_log.h"
 
 using namespace Qt::StringLiterals;
 
-VaultAgreement::VaultAgreement(PassWork &work, AccountVault &vault, const SyncKeys &keys)
+VaultAgreement::VaultAgreement(PassWork &work, AccountVault &vault, const SyncKeys &keys,
+                               const ProvenKinds &proven)
     : m_work(work)
     , m_vault(vault)
     , m_keys(keys)
+    , m_proven(proven)
 { }
 
 // The vault of this device as it is now.
@@ -53,8 +56,10 @@ QCoro::Task<void> VaultAgreement::compare()
     m_copyTime = copy.time;
     m_wasNoted = isSameMoment(copy.time, here.notedTime);
     const bool isRestored = isBefore(copy.time, here.notedTime);
+    const QStringList passwords = QStringList(m_keys.password) + m_keys.earlierPasswords;
     if (!isRestored)
-        m_foundId = copy.vaultId(QStringList(m_keys.password) + m_keys.earlierPasswords);
+        m_foundId = copy.vaultId(passwords);
+    m_isCopyProven = !copy.isWithoutProofs(passwords);
     // Whoever replaces what does not open deletes what others may still have.
     m_vaultId = m_foundId.isEmpty() || m_keys.replacesClosed ? generateUuidV4() : m_foundId;
     const bool isReplaceable = here.isDirty && m_wasNoted;
@@ -73,7 +78,7 @@ QCoro::Task<void> VaultAgreement::compare()
                && (!copy.opensWith(m_keys.password)
                    || copy.recoveryPayload != here.recoveryPayload)) {
         co_await replace(copy, here, here.recoveryPayload);
-    } else if (m_vaultId != m_foundId) {
+    } else if (m_vaultId != m_foundId || (!m_isCopyProven && m_proven.containsAll())) {
         const QString unchanged; // the code of another device holds
         co_await replace(copy, here, unchanged);
     } else {
@@ -94,7 +99,8 @@ QCoro::Task<bool> VaultAgreement::opensEntries()
 
 QCoro::Task<void> VaultAgreement::replace(VaultCopy copy, VaultHere here, QString recoveryPayload)
 {
-    const QString payload = sealAccountPayload(m_keys.deviceKey, m_keys.password, m_vaultId);
+    const QString payload = sealAccountPayload(m_keys.deviceKey, m_keys.password, m_vaultId,
+                                               m_isCopyProven || m_proven.containsAll());
     const std::optional<QString> time
         = co_await m_work.wait(m_vault.replace(copy, payload, recoveryPayload));
     if (!time) // another device was faster
@@ -130,6 +136,11 @@ bool VaultAgreement::isOfSameVault(const SyncKind &kind) const
         return noted == m_foundId;
     // Earlier versions noted none. Of two vaults the noted time of the copy tells nothing.
     return !m_foundId.isEmpty() && m_wasNoted && !m_work.store.vaultService.hasJoinedAccount();
+}
+
+bool VaultAgreement::needsProof(const SyncKind &kind) const
+{
+    return m_isCopyProven || m_proven.contains(kind);
 }
 
 void VaultAgreement::noteAgreed(const QList<const SyncKind *> &kinds)

@@ -6,6 +6,7 @@
 
 class AccountVault;
 class PassWork;
+class ProvenKinds;
 struct VaultCopy;
 
 // Brings the vault of this device and the account's copy of it together, and knows whether the
@@ -14,13 +15,16 @@ struct VaultCopy;
 class VaultAgreement
 {
 public:
-    VaultAgreement(PassWork &work, AccountVault &vault, const SyncKeys &keys);
+    VaultAgreement(PassWork &work, AccountVault &vault, const SyncKeys &keys,
+                   const ProvenKinds &proven);
 
     // Gives the account the copy that it lacks, or the newer one of this device. Throws PassEnded
     // where the account has another master password.
     QCoro::Task<void> compare();
     // For entries that were noted with an earlier pass.
     bool isOfSameVault(const SyncKind &kind) const;
+    // Whether the account has had proofs with all entries of a kind.
+    bool needsProof(const SyncKind &kind) const;
     // False when another device has begun a new vault since compare(): what was read meanwhile may
     // be half of either.
     QCoro::Task<bool> isUnchanged();
@@ -41,8 +45,10 @@ private:
     PassWork &m_work;
     AccountVault &m_vault;
     const SyncKeys &m_keys;
+    const ProvenKinds &m_proven;
     QString m_foundId; // of the vault that the account had; empty where nobody can tell
     QString m_vaultId; // of the one that it has from now on
     QString m_copyTime;
+    bool m_isCopyProven = false; // the copy asks for proofs
     bool m_wasNoted = false; // the copy is the one that this device knows
 };

@@ -167,7 +167,8 @@ void TestDatabaseAdapter::logsInAtOneHostAlone()
             QVERIFY2(error.message.contains(host + u"\" is not a host"_s),
                      qPrintable(error.message));
         }
-        QVERIFY(!elsewhere.waitForNewConnection(0));
+        elsewhere.waitForNewConnection(0);
+        QVERIFY(!elsewhere.hasPendingConnections());
     }
 }
 

@@ -1,18 +1,10 @@
 #include "storage/adapters/s3_signer.h"
 
-#include <openssl/hmac.h>
+#include "store/vault/cipher.h"
+
 #include <openssl/sha.h>
 
 using namespace Qt::StringLiterals;
-
-QByteArray hmacSha256(const QByteArray &key, const QByteArray &message)
-{
-    QByteArray code(SHA256_DIGEST_LENGTH, '\0');
-    HMAC(EVP_sha256(), key.constData(), int(key.size()),
-         reinterpret_cast<const uchar *>(message.constData()), size_t(message.size()),
-         reinterpret_cast<uchar *>(code.data()), nullptr);
-    return code;
-}
 
 QByteArray sha256Hex(const QByteArray &bytes)
 {

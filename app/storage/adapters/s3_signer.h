@@ -34,5 +34,4 @@ struct SignedS3Request
 SignedS3Request signS3Request(const S3Request &request, const S3Credentials &credentials,
                               const QDateTime &time);
 
-QByteArray hmacSha256(const QByteArray &key, const QByteArray &message);
 QByteArray sha256Hex(const QByteArray &bytes);

@@ -2,6 +2,10 @@
 
 #include "store/file/store_error.h"
 
+#include <openssl/core_names.h>
+#include <openssl/hmac.h>
+#include <openssl/kdf.h>
+#include <openssl/params.h>
 #include <openssl/rand.h>
 
 using namespace Qt::StringLiterals;
@@ -18,6 +22,35 @@ QByteArray randomBytes(int count)
     if (RAND_bytes(reinterpret_cast<uchar *>(bytes.data()), count) != 1)
         throw StoreError(u"The system's random source does not answer"_s);
     return bytes;
+}
+
+QByteArray keyForPurpose(QByteArrayView secret, QByteArray purpose)
+{
+    const std::unique_ptr<EVP_KDF, decltype(&EVP_KDF_free)> kdf(
+        EVP_KDF_fetch(nullptr, "HKDF", nullptr), EVP_KDF_free);
+    const std::unique_ptr<EVP_KDF_CTX, decltype(&EVP_KDF_CTX_free)> context(
+        EVP_KDF_CTX_new(kdf.get()), EVP_KDF_CTX_free);
+    char digest[] = "SHA256";
+    QByteArray from = secret.toByteArray();
+    const OSSL_PARAM parameters[] = {
+        OSSL_PARAM_construct_utf8_string(OSSL_KDF_PARAM_DIGEST, digest, 0),
+        OSSL_PARAM_construct_octet_string(OSSL_KDF_PARAM_KEY, from.data(), size_t(from.size())),
+        OSSL_PARAM_construct_octet_string(OSSL_KDF_PARAM_INFO, purpose.data(),
+                                          size_t(purpose.size())),
+        OSSL_PARAM_construct_end(),
+    };
+    QByteArray key(32, Qt::Uninitialized);
+    check(EVP_KDF_derive(context.get(), writable(key), size_t(key.size()), parameters));
+    return key;
+}
+
+QByteArray hmacSha256(QByteArrayView key, QByteArrayView message)
+{
+    QByteArray code(32, Qt::Uninitialized);
+    if (!HMAC(EVP_sha256(), key.data(), int(key.size()), readable(message), size_t(message.size()),
+              writable(code), nullptr))
+        check(0);
+    return code;
 }
 
 bool decodeBase64(QByteArrayView text, QVarLengthArray<uchar, 4096> &bytes)

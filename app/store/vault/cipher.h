@@ -32,6 +32,13 @@ void check(int answer);
 // Throws when the system's random source fails.
 QByteArray randomBytes(int count);
 
+// A key for one purpose alone, which tells nothing of the secret. It makes no guess at a password
+// any slower.
+QByteArray keyForPurpose(QByteArrayView secret, QByteArray purpose);
+
+// Qt's own takes longer than everything else about an entry.
+QByteArray hmacSha256(QByteArrayView key, QByteArrayView message);
+
 // Standard base64 with padding; nothing for anything else. Qt's decoder costs many times as much as
 // the decryption behind it.
 bool decodeBase64(QByteArrayView text, QVarLengthArray<uchar, 4096> &bytes);

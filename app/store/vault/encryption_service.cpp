@@ -4,10 +4,6 @@
 
 #include <QJsonDocument>
 
-#include <openssl/core_names.h>
-#include <openssl/kdf.h>
-#include <openssl/params.h>
-
 using namespace Qt::StringLiterals;
 
 static constexpr QByteArrayView newPrefix = "2:";
@@ -21,27 +17,6 @@ VaultLockedException::VaultLockedException()
 [[noreturn]] static void throwDoesNotOpen()
 {
     throw StoreError(u"The value does not open with this device's key"_s);
-}
-
-// The cipher key of the columns is derived, so that the device key itself stays with the old form.
-static QByteArray columnKey(const DeviceKey &deviceKey)
-{
-    const std::unique_ptr<EVP_KDF, decltype(&EVP_KDF_free)> kdf(
-        EVP_KDF_fetch(nullptr, "HKDF", nullptr), EVP_KDF_free);
-    const std::unique_ptr<EVP_KDF_CTX, decltype(&EVP_KDF_CTX_free)> context(
-        EVP_KDF_CTX_new(kdf.get()), EVP_KDF_CTX_free);
-    char digest[] = "SHA256";
-    char info[] = "korvel-local-2";
-    QByteArray secret = deviceKey.key;
-    const OSSL_PARAM parameters[] = {
-        OSSL_PARAM_construct_utf8_string(OSSL_KDF_PARAM_DIGEST, digest, 0),
-        OSSL_PARAM_construct_octet_string(OSSL_KDF_PARAM_KEY, secret.data(), size_t(secret.size())),
-        OSSL_PARAM_construct_octet_string(OSSL_KDF_PARAM_INFO, info, sizeof info - 1),
-        OSSL_PARAM_construct_end(),
-    };
-    QByteArray key(DeviceKey::keySize, Qt::Uninitialized);
-    check(EVP_KDF_derive(context.get(), writable(key), size_t(key.size()), parameters));
-    return key;
 }
 
 EncryptionService::EncryptionService()
@@ -66,7 +41,8 @@ void EncryptionService::setKeyMaterial(const DeviceKey &key)
 {
     if (key.key.size() != DeviceKey::keySize || key.iv.size() != DeviceKey::ivSize)
         throw StoreError(u"The device key has the wrong size"_s);
-    const QByteArray cipherKey = columnKey(key);
+    // Derived, so that the device key itself stays with the old form.
+    const QByteArray cipherKey = keyForPurpose(key.key, "korvel-local-2");
     check(EVP_EncryptInit_ex(m_encryptor.get(), EVP_aes_256_gcm(), nullptr, readable(cipherKey),
                              nullptr));
     check(EVP_DecryptInit_ex(m_decryptor.get(), EVP_aes_256_gcm(), nullptr, readable(cipherKey),

@@ -38,15 +38,20 @@ static std::optional<QByteArray> runCipher(bool encrypts, QByteArrayView input,
 
 QString encryptWithPassphrase(const QString &text, const QString &passphrase)
 {
+    return encryptWithPassphrase(text, passphrase, randomBytes(ivSize));
+}
+
+QString encryptWithPassphrase(const QString &text, const QString &passphrase,
+                              QByteArrayView startVector)
+{
     if (text.isEmpty())
         return text;
     if (passphrase.isEmpty())
         throw StoreError(u"The passphrase is empty"_s);
-    const QByteArray iv = randomBytes(ivSize);
-    const auto sealed = runCipher(true, text.toUtf8(), passphrase, iv);
+    const auto sealed = runCipher(true, text.toUtf8(), passphrase, startVector);
     if (!sealed)
         throw StoreError(u"The cipher library failed"_s);
-    return QString::fromLatin1(iv.toBase64() + ':' + sealed->toBase64());
+    return QString::fromLatin1(startVector.toByteArray().toBase64() + ':' + sealed->toBase64());
 }
 
 static QByteArray openSealed(const QString &sealed, const QString &passphrase)

@@ -13,6 +13,10 @@
 using namespace Qt::StringLiterals;
 
 static constexpr auto prefix = "s2:"_L1;
+// The last key of the object: who has no password can exchange the beginning of a sealed text, but
+// not its end.
+static constexpr auto versionKey = "version"_L1;
+static constexpr auto versionWithProofs = "2"_L1;
 static constexpr int saltSize = 16;
 static constexpr int nonceSize = 12;
 static constexpr int tagSize = 16;
@@ -83,11 +87,13 @@ QString sealVaultPayload(const DeviceKey &key, const QString &masterPassword)
 }
 
 QString sealAccountPayload(const DeviceKey &key, const QString &masterPassword,
-                           const QString &vaultId)
+                           const QString &vaultId, bool hasProofs)
 {
     QJsonObject content = QJsonDocument::fromJson(payloadText(key).toUtf8()).object();
     if (!vaultId.isEmpty())
         content["vault"_L1] = vaultId;
+    if (hasProofs)
+        content[versionKey] = versionWithProofs;
     return encryptWithPassphrase(QString::fromUtf8(toJson(content)), masterPassword);
 }
 
@@ -95,6 +101,14 @@ bool isAccountPayloadOpen(const QString &payload, const QString &masterPassword)
 {
     const auto content = decryptObjectWithPassphrase(payload, masterPassword);
     return content && !content->value("verifier"_L1).toString().isEmpty();
+}
+
+bool isWithoutProofs(const QString &payload, const QString &masterPassword)
+{
+    const auto content = decryptObjectWithPassphrase(payload, masterPassword);
+    // The beginning of another sealed text may have been made to look like a payload's.
+    return content && content->value(versionKey) != versionWithProofs
+        && parseDeviceKey(content->value("key"_L1).toString(), content->value("iv"_L1).toString());
 }
 
 std::optional<QString> vaultIdIn(const QString &payload, const QString &masterPassword)

@@ -17,8 +17,10 @@ bool isOldVaultPayload(const QString &payload);
 // The form of the account's copy, which other devices read. The entries there are sealed in the
 // same quick way, so that a slow one here would guard nothing.
 QString sealAccountPayload(const DeviceKey &key, const QString &masterPassword,
-                           const QString &vaultId = {});
+                           const QString &vaultId = {}, bool hasProofs = false);
 bool isAccountPayloadOpen(const QString &payload, const QString &masterPassword);
+// Whether an earlier version has sealed it, which gives the account's entries no proofs.
+bool isWithoutProofs(const QString &payload, const QString &masterPassword);
 // What the vault is called, whatever its master password: empty where an earlier version has sealed
 // it, nothing for another password.
 std::optional<QString> vaultIdIn(const QString &payload, const QString &masterPassword);

@@ -1288,14 +1288,25 @@ void TestSync::sharesAnAccountWithAnotherProgram()
         {{"name", "Web"}, {"host", "web.example"}, {"folder_id", folder.id}});
     device.store.sshKeys.addKey({{"name", "Key"}, {"private_key", "-----"}, {"passphrase", "pp"}});
     awaited(device.sync.syncNow());
-
-    QProcess peer;
-    peer.setProcessChannelMode(QProcess::ForwardedErrorChannel);
-    peer.start(KORVEL_SYNC_PEER,
-               {backend.url().toString(), backend.key(), device.account.session()->accessToken,
-                userId, data.password});
-    QVERIFY(peer.waitForFinished() && peer.exitCode() == 0);
-    const QJsonObject read = QJsonDocument::fromJson(peer.readAllStandardOutput()).object();
+    const auto runPeer = [&] {
+        QProcess peer;
+        peer.setProcessChannelMode(QProcess::ForwardedErrorChannel);
+        peer.start(KORVEL_SYNC_PEER,
+                   {backend.url().toString(), backend.key(), device.account.session()->accessToken,
+                    userId, data.password});
+        return peer.waitForFinished() && peer.exitCode() == 0 ? peer.readAllStandardOutput()
+                                                              : QByteArray();
+    };
+    // Nobody has proofs yet, as before this version of the program.
+    const QString provenKey = u"sync_proven_kinds_"_s + userId;
+    device.preferences.values.remove(provenKey);
+    const QString copy
+        = sealAccountPayload(device.store.encryption.deviceKey(), data.password,
+                             device.preferences.values[u"sync_vault_of_connections"_s].toString());
+    backend.query(
+        u"UPDATE vault_recovery_backups SET encrypted_vault_payload = '%1' WHERE user_id = '%2'"_s
+            .arg(copy, userId));
+    const QJsonObject read = QJsonDocument::fromJson(runPeer()).object();
     const auto opened = [&read](const QString &table, const QString &column) {
         return QJsonDocument::fromJson(read[table][0][column].toString().toUtf8()).object();
     };
@@ -1324,6 +1335,27 @@ void TestSync::sharesAnAccountWithAnotherProgram()
     QCOMPARE(device.store.sshKeys.list().size(), 2);
     QCOMPARE(device.store.folders.list().size(), 2);
     QCOMPARE(QueryHistoryDao(device.store.store).countBookmarked(), 1);
+
+    // Once all entries have one, what comes without stays in the account.
+    for (int round = 0; round < 3; ++round)
+        awaited(device.sync.syncNow());
+    QCOMPARE(device.preferences.values[provenKey].toStringList().size(), SyncKind::all().size());
+    const QMap<QString, QJsonObject> content = device.content();
+    QVERIFY(!runPeer().isEmpty());
+    awaited(device.sync.syncNow());
+    QCOMPARE(device.connections(), both);
+    QCOMPARE(device.content().size(), content.size() + 1); // a folder, which is not sealed
+    QCOMPARE(device.sync.status().closedCount, 6);
+    QCOMPARE(count(u"connections"_s), u"3"_s);
+    const QString reason = device.sync.status().problems.first().toMap()[u"reason"_s].toString();
+    QVERIFY(reason.startsWith("Nothing proves"_L1));
+    // Nor does it for a device that comes new.
+    DeviceData newData;
+    SyncDevice newcomer(newData);
+    newcomer.signIn(email);
+    awaited(newcomer.sync.syncNow());
+    QCOMPARE(newcomer.sync.status().closedCount, 6);
+    QCOMPARE(newcomer.connections(), QStringList(both.last()));
 }
 
 // All that these tests have ever sent and logged.
