@@ -124,7 +124,9 @@ AppPage {
                         AppTextArea {
                             width: parent.width
                             mono: true
-                            placeholderText: "ssh-rsa AAAAB3NzaC1yc2E..."
+                            placeholderText: form.hidesPublicKey
+                                             ? "Not shown: it cannot be compared with the private key"
+                                             : "ssh-rsa AAAAB3NzaC1yc2E..."
                             text: form.publicKey
                             onEdited: form.publicKey = text
                         }

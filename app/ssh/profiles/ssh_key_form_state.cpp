@@ -31,10 +31,29 @@ void SshKeyFormState::edit(const QString &keyId)
         m_name = key.name;
         m_privateKey = key.privateKey;
         m_passphrase = key.passphrase;
-        m_publicKey = key.publicKey;
+        m_hiddenPublicKey = key.publicKey;
         m_loaded = entries();
         Q_EMIT changed();
     }
+    if (hidesPublicKey())
+        startFlow("Comparing the halves of a key failed", showPublicKey());
+}
+
+// It stands in the clear in the account: whoever puts a key of his own there would be let in where
+// the user takes it.
+QCoro::Task<void> SshKeyFormState::showPublicKey()
+{
+    const auto compare
+        = [keyText = m_privateKey, passphrase = m_passphrase, given = m_hiddenPublicKey] {
+              return publicHalfOf(keyText, passphrase, given);
+          };
+    const QString publicKey = co_await whileAlive(this, onWorker(compare));
+    if (publicKey.isEmpty() || !m_publicKey.isEmpty())
+        co_return;
+    m_hiddenPublicKey.clear();
+    m_publicKey = publicKey;
+    m_loaded.last() = publicKey;
+    Q_EMIT changed();
 }
 
 void SshKeyFormState::loadKeyFile(const QString &field)
@@ -89,7 +108,8 @@ void SshKeyFormState::save()
         return;
 
     const QString keyText = m_privateKey.trimmed();
-    const QString publicKey = m_publicKey.trimmed();
+    const QString publicKey
+        = m_publicKey.trimmed().isEmpty() ? m_hiddenPublicKey : m_publicKey.trimmed();
     const QJsonObject key{{u"name"_s, m_name.trimmed()},
                           {u"key_type"_s, detectSshKeyType(keyText)},
                           {u"private_key"_s, keyText},

@@ -16,6 +16,8 @@ class SshKeyFormState : public QObject
     Q_PROPERTY(QString privateKey MEMBER m_privateKey NOTIFY changed)
     Q_PROPERTY(QString passphrase MEMBER m_passphrase NOTIFY changed)
     Q_PROPERTY(QString publicKey MEMBER m_publicKey NOTIFY changed)
+    // There is one, but nothing tells whether it belongs to the private key.
+    Q_PROPERTY(bool hidesPublicKey READ hidesPublicKey NOTIFY changed)
     Q_PROPERTY(bool isChanged READ isChanged NOTIFY changed)
     Q_PROPERTY(QVariantMap errors READ errors NOTIFY errorsChanged)
 
@@ -23,6 +25,7 @@ public:
     explicit SshKeyFormState(QObject *parent = nullptr);
 
     bool isChanged() const { return entries() != m_loaded; }
+    bool hidesPublicKey() const { return !m_hiddenPublicKey.isEmpty(); }
     // By the name of the property. Only save() looks for them.
     QVariantMap errors() const { return m_errors; }
 
@@ -39,6 +42,7 @@ Q_SIGNALS:
 
 private:
     QCoro::Task<void> loadChosenFile(QByteArray field);
+    QCoro::Task<void> showPublicKey();
     QStringList entries() const { return {m_name, m_privateKey, m_passphrase, m_publicKey}; }
     QVariantMap findErrors() const;
     void forgetMendedErrors();
@@ -49,6 +53,7 @@ private:
     QString m_privateKey;
     QString m_passphrase;
     QString m_publicKey;
+    QString m_hiddenPublicKey;
     QStringList m_loaded = entries();
     QVariantMap m_errors;
 };

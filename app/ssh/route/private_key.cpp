@@ -124,6 +124,32 @@ QString detectSshKeyType(const QString &keyText)
     }
 }
 
+QString nameOfType(ssh_key key)
+{
+    const ssh_keytypes_e type = ssh_key_type(key);
+    const bool isEcdsa = type == SSH_KEYTYPE_ECDSA_P256 || type == SSH_KEYTYPE_ECDSA_P384
+        || type == SSH_KEYTYPE_ECDSA_P521;
+    return QString::fromLatin1(isEcdsa ? ssh_pki_key_ecdsa_name(key) : ssh_key_type_to_char(type));
+}
+
+QString publicHalfOf(const QString &keyText, const QString &passphrase, const QString &given)
+{
+    const SshKey key = parsePrivateKey(keyText.toUtf8(), passphrase);
+    ssh_key half = nullptr;
+    if (!key || ssh_pki_export_privkey_to_pubkey(key.get(), &half) != SSH_OK)
+        return {};
+    const SshKey publicKey(half);
+    char *bytes = nullptr;
+    if (ssh_pki_export_pubkey_base64(half, &bytes) != SSH_OK)
+        return {};
+    const std::unique_ptr<char, decltype(&ssh_string_free_char)> base64(bytes,
+                                                                        ssh_string_free_char);
+    const QString line = nameOfType(half) + u' ' + QString::fromLatin1(base64.get());
+    // A comment may follow. A second line would be another key.
+    const QString words = given.trimmed().section(u'\n', 0, 0).simplified();
+    return (words + u' ').startsWith(line + u' ') ? words : line;
+}
+
 SmallFile readSmallFile(const QString &typed)
 {
     const QString path = typedPath(typed);

@@ -20,9 +20,16 @@ bool wantsEndlessWork(const QByteArray &keyText);
 // The key in the text; none when it does not open with the passphrase, or wants endless work.
 SshKey parsePrivateKey(const QByteArray &text, const QString &passphrase);
 
+// As servers and public keys name it, "ssh-ed25519" for example.
+QString nameOfType(ssh_key key);
+
 // What kind of key a text holds, as saved keys name it: "RSA", "OpenSSH", "ECDSA", "DSA" or
 // "ED25519". "OpenSSH" stands for a key that only its passphrase opens.
 QString detectSshKeyType(const QString &keyText);
+
+// The line with the public half of a key: the given one where it is that, else one made from the key.
+// Empty when the key does not open. May take a minute.
+QString publicHalfOf(const QString &keyText, const QString &passphrase, const QString &given);
 
 struct SmallFile
 {

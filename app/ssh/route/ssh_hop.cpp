@@ -166,14 +166,9 @@ HostKey SshHop::hostKey() const
     if (ssh_get_server_publickey(m_session, &received) != SSH_OK)
         failWithSessionError();
     const SshKey key(received);
-    const ssh_keytypes_e type = ssh_key_type(key.get());
-    const bool isEcdsa = type == SSH_KEYTYPE_ECDSA_P256 || type == SSH_KEYTYPE_ECDSA_P384
-        || type == SSH_KEYTYPE_ECDSA_P521;
     const QByteArray sha256
         = hashOf(key.get(), SSH_PUBLICKEY_HASH_SHA256).toBase64(QByteArray::OmitTrailingEquals);
-    return {m_hop.host, m_hop.port,
-            QString::fromLatin1(isEcdsa ? ssh_pki_key_ecdsa_name(key.get())
-                                        : ssh_key_type_to_char(type)),
+    return {m_hop.host, m_hop.port, nameOfType(key.get()),
             QString::fromLatin1(hashOf(key.get(), SSH_PUBLICKEY_HASH_MD5).toHex(':')),
             "SHA256:"_L1 + QString::fromLatin1(sha256)};
 }

@@ -43,12 +43,15 @@ struct TestWindow : SshFixture, ViewWindow
     }
 };
 
-static QByteArray makeKey(const QStringList &arguments)
+static QByteArray makeKey(const QStringList &arguments, QString *publicHalf = nullptr)
 {
     const QTemporaryDir folder;
     const QString path = folder.filePath("key");
     if (QProcess::execute("ssh-keygen", QStringList{"-q", "-f", path} + arguments) != 0)
         qFatal("ssh-keygen failed");
+    QFile publicFile(path + ".pub");
+    if (publicHalf && publicFile.open(QIODevice::ReadOnly))
+        *publicHalf = QString::fromUtf8(publicFile.readAll()).trimmed();
     QFile file(path);
     return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
 }
@@ -113,13 +116,53 @@ private Q_SLOTS:
         QFETCH(QStringList, arguments);
         QFETCH(QString, type);
         QFETCH(QString, passphrase);
-        const QByteArray key = makeKey(arguments);
+        QString publicHalf;
+        const QByteArray key = makeKey(arguments, &publicHalf);
         QCOMPARE(detectSshKeyType(QString::fromLatin1(key)), type);
         QVERIFY(parsePrivateKey(key, passphrase));
         if (!passphrase.isEmpty()) {
             QVERIFY(!parsePrivateKey(key, "wrong"));
             QVERIFY(!parsePrivateKey(key, {}));
+            QCOMPARE(publicHalfOf(QString::fromLatin1(key), {}, publicHalf), QString());
         }
+        // Another one beside the private key is not believed.
+        const QString text = QString::fromLatin1(key);
+        const QString bare = publicHalf.section(' ', 0, 1);
+        QCOMPARE(publicHalfOf(text, passphrase, publicHalf), publicHalf);
+        QCOMPARE(publicHalfOf(text, passphrase, publicHalf + "\nssh-rsa AAAA"), publicHalf);
+        for (const QString &given : {QString(), bare + "A", "ssh-rsa AAAA " + publicHalf})
+            QCOMPARE(publicHalfOf(text, passphrase, given), bare);
+    }
+
+    void showsOnlyThePublicHalfOfTheKey()
+    {
+        TestWindow window;
+        QString publicHalf;
+        const QString key = makeKey({"-t", "ed25519", "-N", "locked"}, &publicHalf);
+        const auto show = [&](const QString &passphrase) {
+            const QString id = generateUuidV4();
+            window.store.sshKeys.addKey({{"id", id},
+                                         {"name", passphrase},
+                                         {"private_key", key},
+                                         {"passphrase", passphrase},
+                                         {"public_key", "ssh-rsa AAAA elsewhere"}});
+            window.ui.pages.show(moduleFile(u"Ssh", u"SshKeyForm"), {{"keyId", id}});
+            return id;
+        };
+        show("locked");
+        QTRY_VERIFY(window.shown(publicHalf.section(' ', 0, 1)));
+        window.key(Qt::Key_Escape);
+        QTRY_COMPARE(window.ui.pages.depth(), 0); // nothing was changed
+
+        // What cannot be compared is kept, and not shown.
+        const QString id = show("wrong");
+        QTRY_VERIFY(window.shown("wrong"));
+        QTest::qWait(0);
+        QVERIFY(!window.shown("ssh-rsa AAAA elsewhere"));
+        QVERIFY(window.press("Save"));
+        QTRY_COMPARE(window.ui.pages.depth(), 0);
+        for (const SshKeyRecord &saved : window.store.sshKeys.list())
+            QCOMPARE(saved.publicKey, "ssh-rsa AAAA elsewhere");
     }
 
     // The file says itself how much work it takes to open it.
