@@ -28,6 +28,11 @@ QString Fingerprints::stored() const
     return (QStringList(latest) + sent).join(QLatin1Char(' '));
 }
 
+qint64 Fingerprints::nextSealTime() const
+{
+    return std::max(QDateTime::currentSecsSinceEpoch(), sealedAt + 1);
+}
+
 bool Fingerprints::knows(const QString &fingerprint) const
 {
     return noted == fingerprint || sent.contains(fingerprint);

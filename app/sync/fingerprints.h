@@ -22,6 +22,9 @@ public:
     // Of the versions that were sent since, whose answers have not come.
     QStringList sent;
 
+    // For the next version. A clock may be slow, and others have to see which one is the later.
+    qint64 nextSealTime() const;
+
     bool knows(const QString &fingerprint) const;
     void addSent(const QString &fingerprint);
 };

@@ -66,18 +66,7 @@ private:
     {
         if (!m_entry.row)
             return;
-        std::optional<OpenedVersion> opened;
-        for (const SealingKey &key : m_keys.sealing) {
-            std::optional<OpenedVersion> version = m_kind.open(*m_entry.row, key);
-            // A wrong password may open a text as a garbled one.
-            if (!version || (opened && !version->proof.holds))
-                continue;
-            m_needsSealing = !version->proof.holds || &key != &m_keys.sealing.first();
-            opened = std::move(version);
-            if (opened->proof.holds)
-                break;
-        }
-        if (opened)
+        if (const auto opened = m_kind.open(*m_entry.row, m_keys.sealing))
             takeUnlessForged(*opened);
         if (!m_there.content && isNoted()) // what it holds is known here
             m_needsSealing = true;
@@ -89,9 +78,9 @@ private:
         const bool isKnown = m_seen.knows(fingerprint) || fingerprint == m_here.fingerprint;
         m_settled.isUnproven = !opened.proof.holds && m_entry.needsProof && !isKnown;
         if (m_settled.isUnproven)
-            m_needsSealing = false;
-        else
-            m_there = {opened.content, fingerprint, opened.proof.sealedAt};
+            return;
+        m_there = {opened.content, fingerprint, opened.proof.sealedAt};
+        m_needsSealing = !opened.proof.holds || opened.isOfEarlierPassword;
     }
 
     void openHere()
@@ -315,8 +304,7 @@ private:
     {
         Fingerprints seen;
         seen.noted = fingerprint;
-        // A clock may be slow, and others have to see which version is the later one.
-        seen.sealedAt = std::max(QDateTime::currentSecsSinceEpoch(), m_seen.sealedAt + 1);
+        seen.sealedAt = m_seen.nextSealTime();
         Outgoing message{.verb = replacedTime.isNull() ? Outgoing::Insert : Outgoing::Update,
                          .kind = &m_kind,
                          .name = m_kind.nameOf(content),

@@ -90,6 +90,23 @@ std::optional<OpenedVersion> SyncKind::open(const QJsonObject &row, const Sealin
     return OpenedVersion{*content, proofOf(row, meaning, key)};
 }
 
+std::optional<OpenedVersion> SyncKind::open(const QJsonObject &row,
+                                            const QList<SealingKey> &keys) const
+{
+    std::optional<OpenedVersion> found;
+    for (const SealingKey &key : keys) {
+        std::optional<OpenedVersion> version = open(row, key);
+        // A wrong password may open a text as a garbled one.
+        if (!version || (found && !version->proof.holds))
+            continue;
+        found = std::move(version);
+        found->isOfEarlierPassword = &key != &keys.first();
+        if (found->proof.holds)
+            break;
+    }
+    return found;
+}
+
 QString SyncKind::nameOf(const StoredEntry &entry) const
 {
     return QString::fromUtf8(entry.values.value(0));

@@ -38,6 +38,7 @@ struct OpenedVersion
 {
     QJsonObject content;
     RowProof proof;
+    bool isOfEarlierPassword = false;
 };
 
 // The saved queries that were deleted here and may still stand in the account. Only the preferences
@@ -89,6 +90,8 @@ public:
     // Nothing for another password, and for everything that no device can have sealed for this
     // entry.
     std::optional<OpenedVersion> open(const QJsonObject &row, const SealingKey &key) const;
+    // The same with the first key that fits, the present password's before all others.
+    std::optional<OpenedVersion> open(const QJsonObject &row, const QList<SealingKey> &keys) const;
     virtual QString nameOf(const QJsonObject &contentOrRow) const;
     // Also where the rest does not open.
     virtual QString nameOf(const StoredEntry &entry) const;
