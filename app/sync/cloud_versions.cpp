@@ -21,12 +21,14 @@ void CloudVersions::add(const SyncKind &kind, const QJsonArray &rows)
 void CloudVersions::findClosed(const SyncKind &kind, const QJsonArray &rows,
                                const AccountPassword &password)
 {
+    QList<SealingKey> keys;
+    for (const QString &one : QStringList(password.present) + password.earlier)
+        keys.append(SealingKey(one));
     for (const QJsonValue value : rows) {
         const QJsonObject row = value.toObject();
-        const auto opens
-            = [&](const QString &one) { return !one.isEmpty() && kind.open(row, one).has_value(); };
-        const bool isOpen = opens(password.present);
-        const bool wasOpen = std::ranges::any_of(password.earlier, opens);
+        const auto opened = kind.open(row, keys);
+        const bool isOpen = opened && !opened->isOfEarlierPassword;
+        const bool wasOpen = opened && opened->isOfEarlierPassword;
         // What is sealed under the password of another device opens with none that is known here.
         const bool isHeld = (password.owner == AccountPassword::ThisDevice && isOpen)
             || (password.owner == AccountPassword::AnotherDevice && !isOpen && !wasOpen);

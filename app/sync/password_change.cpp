@@ -42,36 +42,34 @@ static std::optional<QJsonObject> latestHere(const SyncKind &kind,
     }
 }
 
-static std::optional<QJsonObject> openEarlier(const SyncKind &kind, const QJsonObject &row,
-                                              const QStringList &earlierPasswords)
-{
-    for (const QString &password : earlierPasswords) {
-        if (const auto content = kind.open(row, password))
-            return content;
-    }
-    return std::nullopt;
-}
-
 static QList<Outgoing> sealAnew(SqliteDatabase &database, const DeletedQueries &deleted,
-                                const SyncKind &kind, const QJsonArray &rows, const SyncKeys &keys)
+                                const SyncKind &kind, const QJsonArray &rows, const SyncKeys &keys,
+                                bool needsProof)
 {
     QList<Outgoing> messages;
     for (const QJsonValue value : rows) {
         const QJsonObject row = value.toObject();
-        if (kind.open(row, keys.password))
+        const auto opened = kind.open(row, keys.sealing);
+        if (opened && !opened->isOfEarlierPassword)
             continue;
         const QString id = row["id"_L1].toString();
         const QString time = row["updated_at"_L1].toString();
-        auto content = latestHere(kind, kind.find(database, deleted, id), time, keys.deviceKey);
-        if (!content)
-            content = openEarlier(kind, row, keys.earlierPasswords);
+        const auto here = kind.find(database, deleted, id);
+        auto content = latestHere(kind, here, time, keys.deviceKey);
+        if (!content && opened && (opened->proof.holds || !needsProof))
+            content = opened->content;
+        // A kind that is switched off may have gone on in the account.
+        Fingerprints seen(here ? here->state.seen : QString());
+        if (opened)
+            seen.sealedAt = std::max(seen.sealedAt, opened->proof.sealedAt);
         if (content)
-            messages.append({.verb = Outgoing::SealAnew,
-                             .kind = &kind,
-                             .name = kind.nameOf(*content),
-                             .replacedTime = time,
-                             .row = kind.seal(id, *content, keys.password),
-                             .sent = {.id = id}});
+            messages.append(
+                {.verb = Outgoing::SealAnew,
+                 .kind = &kind,
+                 .name = kind.nameOf(*content),
+                 .replacedTime = time,
+                 .row = kind.seal(id, *content, keys.sealing.first(), seen.nextSealTime()),
+                 .sent = {.id = id}});
     }
     return messages;
 }
@@ -90,8 +88,9 @@ QCoro::Task<SyncReport> PasswordChange::finish()
         const bool isUnchanged = co_await m_vaults.isUnchanged();
         if (!isUnchanged)
             throw PassEnded{SyncReport::Done};
-        const auto seal = [deleted, kind, rows, keys = m_keys](SqliteDatabase &database) {
-            return sealAnew(database, deleted, *kind, rows, keys);
+        const auto seal = [deleted, kind, rows, keys = m_keys,
+                           needsProof = m_vaults.needsProof(*kind)](SqliteDatabase &database) {
+            return sealAnew(database, deleted, *kind, rows, keys, needsProof);
         };
         const QList<Outgoing> messages = co_await m_work.wait(m_work.store.store.beside(seal));
         upload.add(messages);

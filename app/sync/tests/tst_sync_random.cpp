@@ -546,8 +546,8 @@ private:
         QSet<QString> secrets;
         readAccount([&](const SyncKind &kind, const QJsonObject &row) {
             for (const QString &password : std::as_const(m_passwords)) {
-                if (const auto content = kind.open(row, password))
-                    secrets.insert(secretOf(*content));
+                if (const auto opened = kind.open(row, SealingKey(password)))
+                    secrets.insert(secretOf(opened->content));
             }
         });
         return secrets;
