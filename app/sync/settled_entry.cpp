@@ -80,7 +80,7 @@ private:
         if (m_settled.isUnproven)
             return;
         m_there = {opened.content, fingerprint, opened.proof.sealedAt};
-        m_needsSealing = !opened.proof.holds || opened.isOfEarlierPassword;
+        m_needsSealing = !opened.proof.holds;
     }
 
     void openHere()
