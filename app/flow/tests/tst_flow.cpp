@@ -49,11 +49,13 @@ private Q_SLOTS:
     void logsWhatItThrows()
     {
         QTest::ignoreMessage(QtWarningMsg, "Saving failed: disk full");
-        startFlow("Saving failed", []() -> QCoro::Task<void> {
+        bool hasThrown = false;
+        startFlow("Saving failed", [](bool &hasThrown) -> QCoro::Task<void> {
             co_await QCoro::sleepFor(std::chrono::milliseconds(1));
+            hasThrown = true;
             throw std::runtime_error("disk full");
-        }());
-        QTest::qWait(20);
+        }(hasThrown));
+        QTRY_VERIFY(hasThrown);
     }
 
     void givesTheFirstAnswerOfAnyThread()
