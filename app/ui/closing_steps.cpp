@@ -19,7 +19,7 @@ QCoro::Task<bool> ClosingSteps::askAll()
     for (qsizetype i = 0; i < m_questions.size(); ++i) {
         if (!m_questions.at(i).first)
             continue;
-        const bool mayClose = co_await m_questions.at(i).second();
+        const bool mayClose = co_await whileAlive(this, m_questions.at(i).second());
         if (!mayClose)
             co_return false;
     }

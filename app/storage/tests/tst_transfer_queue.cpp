@@ -259,6 +259,21 @@ private Q_SLOTS:
         QTRY_VERIFY(!window.shown("Transfers Running"));
     }
 
+    void asksNothingForAQueueThatIsGone()
+    {
+        auto fixture = std::make_unique<QueueFixture>();
+        auto window = std::make_unique<ViewWindow>(fixture->ui);
+        fixture->giveTo(window->view.engine());
+        window->show("QtQuick", "Item");
+        fixture->queue.enqueueAll(fixture->downloads(1));
+        const auto asking = fixture->ui.closingSteps.askAll();
+        QTRY_VERIFY(window->shown("Transfers Running"));
+        Q_EMIT fixture->queue.runEnded(); // the question looks, later, whether it is still needed
+        window.reset();
+        fixture.reset();
+        QTRY_VERIFY(asking.isReady());
+    }
+
     void showsNoNameAsAnother()
     {
         QueueFixture fixture;

@@ -88,14 +88,16 @@ QCoro::Task<bool> TransferNotices::askUntilAtRest(DialogQuestion question)
     };
     const auto failedBefore = countFailed();
     const CancelToken rest;
-    const QObject asked;
+    // The flow may outlive this object, and must not look at it any more then.
+    auto *asked = new QObject(this);
     const auto look = [this, rest] {
         if (isAtRest())
             rest.cancel();
     };
     // Later: the queue starts the next one when one has ended.
     for (const auto signal : {&TransferQueue::hasPendingChanged, &TransferQueue::runEnded})
-        connect(&m_queue, signal, &asked, look, Qt::QueuedConnection);
+        connect(&m_queue, signal, asked, look, Qt::QueuedConnection);
     const QVariant answer = co_await whileAlive(this, m_ui.dialogs.ask(std::move(question), rest));
+    delete asked;
     co_return answer.toBool() || (rest.isCancelled() && countFailed() == failedBefore);
 }
