@@ -573,12 +573,10 @@ void TerminalEmulator::put(char32_t character)
     if (m_cursor.waits)
         wrap();
     if (m_cursor.column + width > m_columns) {
-        // Half a character is none.
-        erase(cursorRow(), m_cursor.column, m_columns);
-        if (m_modes.wrap)
-            wrap();
-        else
-            m_cursor.column = m_columns - width;
+        // Half a character is none, and what stands in its place stays.
+        if (!m_modes.wrap)
+            return;
+        wrap();
     }
     TerminalCell cell;
     cell.character = shownIn(m_cursor.sets[m_cursor.characterSet], character);

@@ -128,6 +128,9 @@ private Q_SLOTS:
         row("no wrapping", "\033[?7l123456789", {"12345679"});
         row("half a wide character", "\xe6\xbc\xa2\xe5\xad\x97\033[2Gx", {" x\xe5\xad\x97"});
         row("wide in the last column", "1234567\xe6\xbc\xa2", {"1234567", "\xe6\xbc\xa2"});
+        row("wide upon the last character", "12345678\r\033[7C\xe6\xbc\xa2",
+            {"12345678", "\xe6\xbc\xa2"});
+        row("wide without a place", "\033[?7l12345678\xe6\xbc\xa2", {"12345678"});
         row("accents", "e\xcc\x81|", {"e\xcc\x81|"});
         row("nothing to put an accent on", "\xcc\x81\033[2bx", {"x"});
         row("what is not UTF-8", "a\xff\xc3(\xe6\xbc|",
