@@ -636,7 +636,11 @@ SourceChange FtpStorageAdapter::download(const QString &path, QIODevice &to,
     // Nor does it send all that it has announced when somebody begins to save the file anew.
     if (!ending.isOk() && !isWhole && ending.code != CURLE_PARTIAL_FILE)
         fail("FTP: Failed to download "_L1 + path, ending);
-    const SourceChange change = changeOf(stateIn(request), stateOf(path).value_or(FileState()));
+    const std::optional<FileState> after = stateOf(path);
+    // Nobody can tell any more whether it was whole.
+    if (!after && (ending.isOk() || isWhole))
+        return SourceChange::Other;
+    const SourceChange change = changeOf(stateIn(request), after.value_or(FileState()));
     if (!ending.isOk() && !isWhole && change == SourceChange::None)
         fail("FTP: Failed to download "_L1 + path, ending);
     return change;

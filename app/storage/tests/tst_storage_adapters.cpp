@@ -588,6 +588,45 @@ private Q_SLOTS:
             QCOMPARE(connection.list(folder).size(), 1);
     }
 
+    void takesNoHalfOfAFileThatGoesMeanwhile_data()
+    {
+        QTest::addColumn<QString>("missing");
+        QTest::newRow("SFTP") << "No such file";
+        QTest::newRow("FTP by MLSD") << "550 file: No such file or directory";
+        QTest::newRow("FTP by LIST") << "550 Could not get file size.";
+        QTest::newRow("FTP of a web host") << "550 Can't check for file existence";
+    }
+    void takesNoHalfOfAFileThatGoesMeanwhile()
+    {
+        QFETCH(QString, missing);
+        const StorageHost host = testStore(QTest::currentDataTag());
+        StoreConnection connection(host);
+        const QString folder = testFolder(host);
+        connection.createFolder(folder);
+        const QTemporaryDir local;
+        const TransferItem item = TransferItem::make(
+            TransferType::download, joinRemotePath(folder, "file"), local.filePath("file"));
+        save(item.destPath, "old");
+        save(item.sourcePath, QByteArray(30'000'000, 'a'));
+        QFile source(item.sourcePath);
+        QVERIFY(source.open(QFile::ReadWrite));
+        const QDateTime before = QDateTime::currentDateTime().addDays(-1);
+        QVERIFY(source.setFileTime(before, QFile::FileModificationTime));
+        const auto work = [&source] {
+            source.write(QByteArray(30'000'000, 'z'));
+            source.remove();
+        };
+        const QString failure = failureOf([&] {
+            connection.run([&](StorageAdapter &adapter) {
+                BusyStore busy(adapter, work);
+                TransferProgress progress;
+                moveFile(busy, item, progress);
+            });
+        });
+        QVERIFY2(failure.endsWith(missing), qPrintable(failure));
+        QCOMPARE(contentOf(item.destPath), "old");
+    }
+
     void beginsAnewWhenTheServerGivesUpAKeptConnection()
     {
         const StorageHost host = testStore("S3");
