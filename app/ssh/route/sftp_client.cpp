@@ -491,6 +491,13 @@ void SftpClient::removeFile(const QByteArray &path)
     expectStatus(send(request));
 }
 
+void SftpClient::removeFileIfThere(const QByteArray &path)
+{
+    Request request(Remove);
+    request.add(path);
+    forget(send(request));
+}
+
 void SftpClient::rename(const QByteArray &from, const QByteArray &to)
 {
     Request request(m_renamesOverFiles ? Extended : Rename);

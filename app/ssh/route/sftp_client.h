@@ -92,6 +92,8 @@ public:
     void makeFolder(const QByteArray &path);
     void removeFolder(const QByteArray &path);
     void removeFile(const QByteArray &path);
+    // Waits for no answer. What is asked next finds the file gone, unless the server keeps it.
+    void removeFileIfThere(const QByteArray &path);
     bool renamesOverFiles() const { return m_renamesOverFiles; }
     void rename(const QByteArray &from, const QByteArray &to);
 

@@ -558,6 +558,8 @@ bool FtpStorageAdapter::storeAside(const Place &place, QIODevice &from, const QS
     const QString part = joinRemotePath(folder, partNameOf(id));
     Ending ending;
     try {
+        // A server that was held up may still write into the one of an earlier try.
+        command({"*DELE " + bytesOfName(part)});
         ending = store(part, from, progress);
         if (ending.code == CURLE_REMOTE_ACCESS_DENIED)
             fail("FTP: Failed to change directory to "_L1 + folder, ending);

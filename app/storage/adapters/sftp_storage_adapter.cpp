@@ -164,6 +164,8 @@ void SftpStorageAdapter::removeQuietly(const QByteArray &path)
 bool SftpStorageAdapter::writeAside(const Place &place, QIODevice &from, TransferProgress &progress)
 {
     try {
+        // A server that was held up may still write into the one of an earlier try.
+        m_client->removeFileIfThere(place.part);
         write(place.part, place.before, from, progress);
         progress.throwIfStopped();
         putInPlace(place);

@@ -588,6 +588,32 @@ private Q_SLOTS:
             QCOMPARE(connection.list(folder).size(), 1);
     }
 
+    void leavesNothingToAnEarlierTry_data()
+    {
+        QTest::addColumn<QString>("store");
+        for (const char *store : {"SFTP", "FTP by MLSD", "FTP by LIST", "FTP of a web host"})
+            QTest::newRow(store) << store;
+    }
+    // A server that was held up may write what it got long after the next try has begun.
+    void leavesNothingToAnEarlierTry()
+    {
+        QFETCH(QString, store);
+        const StorageHost host = testStore(store);
+        StoreConnection connection(host);
+        const QString folder = testFolder(host);
+        connection.createFolder(folder);
+        const QString id = "12345678-a";
+        const QString part = joinRemotePath(folder, partNameOf(id));
+        connection.upload(part, "earlier", "another");
+        QFile earlierTry(part);
+        QVERIFY(earlierTry.open(QFile::ReadWrite | QFile::Unbuffered));
+        const QString path = joinRemotePath(folder, "file");
+        connection.upload(path, "new", id);
+        QCOMPARE(earlierTry.write("earlier"), 7);
+        QCOMPARE(connection.download(path), "new");
+        QCOMPARE(connection.list(folder).size(), 1);
+    }
+
     void takesNoHalfOfAFileThatGoesMeanwhile_data()
     {
         QTest::addColumn<QString>("missing");
