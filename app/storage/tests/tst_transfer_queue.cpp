@@ -19,9 +19,9 @@ struct QueueFixture : StorageFixture
     QueueFixture()
         : host(addHost())
     {
-        memory.content().beforeTransfer = [this](const QString &) {
-            ++begun;
-            gate.acquire();
+        memory.content().beforeTransfer = [held = m_held](const QString &) {
+            ++held->begun;
+            held->gate.acquire();
         };
     }
     ~QueueFixture() { gate.release(100); }
@@ -56,9 +56,19 @@ struct QueueFixture : StorageFixture
         return QFile::exists(folder.filePath("down/" + name));
     }
 
+private:
+    // The threads of the transfers may outlive the fixture.
+    struct Held
+    {
+        std::counting_semaphore<> gate{0};
+        std::atomic_int begun = 0;
+    };
+    const std::shared_ptr<Held> m_held = std::make_shared<Held>();
+
+public:
     const StorageHost host;
-    std::counting_semaphore<> gate{0};
-    std::atomic_int begun = 0;
+    std::counting_semaphore<> &gate = m_held->gate;
+    std::atomic_int &begun = m_held->begun;
     TransferQueue &queue = storage.transfers;
 };
 
@@ -434,6 +444,7 @@ private Q_SLOTS:
         queue.enqueue(fixture.download("4"));
         QTest::qWait(1500); // the first write is due after a second
         end.release(busy);
+        threads.waitForDone(); // or they would take from a semaphore that is gone
         QTRY_COMPARE(queue.count(), 4);
         QTRY_VERIFY(!queue.hasPending());
     }
