@@ -7,9 +7,7 @@
 
 using namespace Qt::StringLiterals;
 
-// Tables of PostgreSQL that inherit from this one have rows of their own. A table in partitions has
-// no others than theirs.
-static bool hasHeirs(EngineSession &session, const Dialect &dialect, const TableName &table)
+bool hasHeirs(EngineSession &session, const Dialect &dialect, const TableName &table)
 {
     return session
                .query(u"SELECT 1 FROM pg_catalog.pg_inherits i "

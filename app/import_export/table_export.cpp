@@ -1,6 +1,7 @@
 #include "import_export/table_export.h"
 
 #include "import_export/borrowed_session.h"
+#include "import_export/clear_table.h"
 #include "import_export/table_rows.h"
 #include "import_export/transfer_meter.h"
 #include "sql/names.h"
@@ -84,13 +85,19 @@ TransferEnd TableExport::operator()(EngineSession &session) const
 
     const QString name = qualifyName(dialect, table.schema, table.name);
     awaitTables(words, session, {name}, *notes, cancel);
+    // Those rows belong to other tables, which keep them when this one is filled again.
+    const bool only = isWholePostgres(row) && hasHeirs(session, dialect, table);
+    if (only)
+        notes->log(u"Left out: the rows of tables that inherit from this one."_s);
     rows.columns = catalog->columns(session, {table}).value(0);
     const bool countsItself = !asSql && isSqlServerType(dialect);
     rows.columns.removeIf([&](const ColumnSummary &column) {
         return (asSql && column.isGenerated) || (countsItself && column.isAutomatic);
     });
     if (rows.columns.isEmpty()
-        || session.query(buildLimitedSelect(dialect, u"1", 1, name))->rowCount() == 0) {
+        || session.query(buildLimitedSelect(dialect, u"1", 1, only ? u"ONLY "_s + name : name))
+                ->rowCount()
+            == 0) {
         throw EngineError(EngineError::NotSupported, u"Table has no data to export"_s);
     }
 
@@ -109,7 +116,7 @@ TransferEnd TableExport::operator()(EngineSession &session) const
         notes->logUnder(name, u"Exported %1 from %2..."_s.arg(rowsText(count), name));
     };
     const qint64 count
-        = writeRows(session, rows.select(dialect, false), file, options, *notes, cancel, tell);
+        = writeRows(session, rows.select(dialect, only), file, options, *notes, cancel, tell);
     if (asSql)
         file.writeLines(rows.takeNumbers(words, false) + counterLines(row, rows, name)
                         + words.after);

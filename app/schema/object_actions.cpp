@@ -97,6 +97,16 @@ static QCoro::Task<DropRequest> completed(DatabaseAdapter &adapter, DropRequest 
                 textLiteral(dialect, node.name));
         }
     }
+    if (request.kind == SchemaConfirmType::TruncateTable && dialect.engine == EngineId::Postgres) {
+        // Tables that inherit from this one keep their rows. Those of partitions are its own.
+        const QString read = u"SELECT 1 FROM pg_catalog.pg_inherits i "
+                             "JOIN pg_catalog.pg_class c ON c.oid = i.inhparent "
+                             "WHERE c.relkind = 'r' AND c.oid = %1::regclass LIMIT 1"_s.arg(
+                                 textLiteral(dialect, request.name));
+        const auto heirs = co_await adapter.queryIn(node.database, read, cancel);
+        if (heirs->rowCount() > 0)
+            request.statement.replace("TABLE "_L1, "TABLE ONLY "_L1);
+    }
     if (request.kind == SchemaConfirmType::DropColumn && isSqliteType(dialect)) {
         // Others drop the indexes of a column with it.
         const TableName table{node.schema, node.name};

@@ -646,6 +646,12 @@ void TestTableTransfer::clearsNoTableThatInherits()
         QCOMPARE(stored(server, "SELECT a FROM t ORDER BY a"), "2/3");
         QCOMPARE(stored(server, "SELECT a FROM whole"), "3");
     }
+    // Nor does an export take rows that such a table keeps.
+    for (const char *table : {"t", "whole"}) {
+        const TransferEnd end
+            = exportTo(m_folder.filePath("own.sql"), *owner, {"public", table}, true);
+        QCOMPARE(end.values.value("count").toInt(), 1);
+    }
 }
 
 void TestTableTransfer::namesTheLineWhereNothingRollsBack()

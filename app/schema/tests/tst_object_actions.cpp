@@ -584,6 +584,15 @@ void TestObjectActions::takesObjectsAway_data()
         << "Truncate"
         << "t"
         << "SELECT (SELECT count(*) FROM t) + (SELECT count(*) FROM sqlite_sequence)";
+    QTest::newRow("rows of a table that others inherit from")
+        << postgres
+        << "CREATE TABLE t (a int); CREATE TABLE heir () INHERITS (t); "
+           "INSERT INTO t VALUES (1); INSERT INTO heir VALUES (2)"
+        << "Tables"
+        << "t"
+        << "Truncate"
+        << "t"
+        << "SELECT count(*) - 1 FROM t";
     QTest::newRow("rows without a counter") << "SQLite"
                                             << "CREATE TABLE t (a); INSERT INTO t VALUES (7)"
                                             << "Tables"
