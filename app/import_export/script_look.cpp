@@ -11,6 +11,8 @@
 #include "sql/sqlcmd.h"
 #include "sql/sqlplus.h"
 
+#include <QByteArrayMatcher>
+
 using namespace Qt::StringLiterals;
 
 // Where the server takes none.
@@ -56,6 +58,28 @@ static void checkHead(QByteArrayView head, const Dialect &dialect)
     }
 }
 
+// A line that its client reads too late, because the statement in front of it has no end: what
+// follows would run out of the bodies of routines. -1: there is none.
+static qsizetype lateDelimiterIn(const Dialect &dialect, QByteArrayView statement)
+{
+    static const QByteArrayMatcher large("\nDELIMITER ");
+    static const QByteArrayMatcher small("\ndelimiter ");
+    if (large.indexIn(statement) < 0 && small.indexIn(statement) < 0)
+        return -1;
+    CodeReader<char> code(dialect, unitsOf(statement));
+    while (code.next()) {
+        if (code.keyword() != "DELIMITER" || code.start() == 0
+            || statement[code.start() - 1] != '\n')
+            continue;
+        const QByteArrayView rest = statement.sliced(code.end());
+        const QByteArrayView mark
+            = rest.first(std::max(rest.indexOf('\n'), qsizetype(0))).trimmed();
+        if (isOneOf(unitsOf(mark), {"//", "$$", ";;", "|", "||", "$", "/"}))
+            return code.start();
+    }
+    return -1;
+}
+
 // Where the server's own client finds a command of its own in a statement, and would do something
 // else than to send it; -1: nowhere.
 static qsizetype commandIn(const Dialect &dialect, const SqlPiece &piece, QByteArrayView statement)
@@ -76,7 +100,7 @@ static qsizetype commandIn(const Dialect &dialect, const SqlPiece &piece, QByteA
     }
     const bool isCommand = isMySqlCommand(code.keyword());
     const bool isLabel = code.next() && code.isMark(':');
-    return isCommand && !isLabel ? start : -1;
+    return isCommand && !isLabel ? start : lateDelimiterIn(dialect, statement);
 }
 
 // Whether it lies in a schema, and not where its table does, such as an index.

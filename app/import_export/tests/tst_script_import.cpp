@@ -718,16 +718,21 @@ void TestScriptImport::refusesCommandsOfTheClients()
     check(mariaDb, "-- a\nconnect other", 2, "connect");
     check(mariaDb, "SOURCE a.sql;", 1, "SOURCE");
     check(mariaDb, "\nuse other", 2, "use");
+    check(
+        mariaDb,
+        "\nCREATE PROCEDURE p() BEGIN a; END\nDELIMITER //\nCREATE PROCEDURE q() BEGIN b; c; END//",
+        3, "DELIMITER");
     check(sqlite, "\n.open other.db", 2, ".open");
     check(sqlite, " -- a\n.headers on", 2, ".headers");
 
     mariaDb.look("CREATE TABLE t (source VARCHAR(30))");
     QCOMPARE(import(*mariaDb.connect(),
                     write("/*!\\C utf8mb4 */;\nUSE " + mariaDb.login().database.toUtf8()
-                          + ";\nINSERT INTO t (\nsource\n) VALUES (\\N), ('\nconnect b\n\\\\u b'); "
+                          + ";\nINSERT INTO t (\nsource\n) VALUES ('\nDELIMITER //\n'), (\\N), "
+                            "('\nconnect b\n\\\\u b'); "
                             "-- \\u b\nSELECT /* \\G */ source FROM t;")),
              "[sql_file_executed_success]");
-    QCOMPARE(mariaDb.look("SELECT COUNT(*) FROM t").trimmed(), "2");
+    QCOMPARE(mariaDb.look("SELECT COUNT(*) FROM t").trimmed(), "3");
     QCOMPARE(import(*sqlite.connect(),
                     write("CREATE TABLE t (a);\nINSERT INTO t VALUES ('\n.open b\n'),\n(\n.5);")),
              "[sql_file_executed_success]");
