@@ -376,6 +376,10 @@ void ScriptReading::noteFilled(QByteArrayView statement, const FilledTable &fill
     m_look.fillsBehindKeys |= m_hasKeys;
     m_look.fillsBehindTriggers |= m_hasTriggers;
     const QByteArray name = statement.sliced(filled.start, filled.length).toByteArray();
+    // INSERT IGNORE of MySQL leaves out what the keys refuse.
+    const QByteArrayView head = statement.first(filled.start);
+    m_look.onlyAdds
+        &= !isMySqlType(m_dialect) || (head.indexOf("IGNORE") < 0 && head.indexOf("ignore") < 0);
     const bool isNew = !m_tables.contains(name);
     // It matters where the keys are off for all tables.
     const bool mayReplace = m_look.onlyAdds && isMySqlType(m_dialect)

@@ -90,6 +90,8 @@ void TestKeptScripts::keepsWhatTheClientKeeps_data()
         success);
     row("a parent that is replaced", {"mariadb"}, "REPLACE INTO orders VALUES (1, 1, 11);",
         success);
+    row("rows that a key leaves out", {"mariadb"},
+        "INSERT IGNORE INTO orders VALUES (8, 77, 1), (9, 1, 1);", success);
     row("rows that a trigger fills", all, "INSERT INTO orders (id, customer) VALUES (9, 3);",
         success);
     row("a dump over older rows", {"mariadb"}, "--skip-comments", success);
