@@ -364,6 +364,7 @@ void EffectReader::readActions()
                            "MERGE", "MODIFY", "MOVE", "REMOVE", "RENAME", "REORGANIZE", "SPLIT",
                            "SWITCH", "TRUNCATE"}))
                 m_effect.kind = StatementEffect::Changes;
+            m_effect.copiesRows |= isAt("RENAME");
         }
         isFirst = m_depth == 0 && isAtMark(',');
         if (altersColumn && (isAt("TYPE") || isSqlServerType(m_dialect)))
@@ -507,6 +508,7 @@ void EffectReader::readRest(std::string_view verb)
         }
     } else if (mayWrite(statementInfo(m_dialect, m_statement))) {
         m_effect.kind = StatementEffect::Changes;
+        m_effect.copiesRows = verb == "RENAME" || hasWord(m_statement, {"sp_rename"});
     }
 }
 

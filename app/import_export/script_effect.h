@@ -34,7 +34,7 @@ struct StatementEffect
     bool mayBeThere = false; // IF NOT EXISTS: what it makes may be an old one
     bool replaces = false; // CREATE OR REPLACE TABLE drops the old one and makes a new one
     bool makesKey = false; // a foreign one
-    bool copiesRows = false; // out of other tables
+    bool copiesRows = false; // out of other tables, or keeps them under another name
     bool cascades = false;
     QString place; // where names without a schema lead from now on; empty: where they did
 };

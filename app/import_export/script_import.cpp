@@ -480,7 +480,7 @@ bool ScriptImportRun::isLeftOut(const Statement &statement)
         m_hasFailed = false;
     if (!m_hasFailed)
         return false;
-    m_trail.noteFailure(dialect(), effectOf(dialect(), statement.text), statement.text);
+    m_trail.noteFailure(effectOf(dialect(), statement.text));
     ++m_tally.leftOut;
     m_notes.logError(statement.line,
                      u"left out, since an error before it ends the text that is "
@@ -979,7 +979,7 @@ void ScriptImportRun::fail(const EngineError &error, QByteArrayView text, qint64
     } else {
         m_tally.failed += count;
         if (effect.kind != StatementEffect::Drops || !isNotThere(dialect(), error))
-            m_trail.noteFailure(dialect(), effect, text);
+            m_trail.noteFailure(effect);
     }
     // Its words may repeat the password.
     const QString reason = info.setsPassword ? u"%1 was refused."_s.arg(info.verb) : error.message;

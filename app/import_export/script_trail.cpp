@@ -1,6 +1,5 @@
 #include "import_export/script_trail.h"
 
-#include "sql/code_reader.h"
 #include "sql/names.h"
 
 using namespace Qt::StringLiterals;
@@ -13,8 +12,7 @@ bool ScriptTrail::takesAway(const StatementEffect &effect, qint64 end) const
         return false;
     const auto isLost = [&](const NamedObject &object) {
         const QString key = m_keys.keyOf(object);
-        return !m_own.contains(key)
-            && (m_uncopied.contains(object.name.toLower()) || !m_look.isMadeAnew(key, end));
+        return !m_own.contains(key) && (m_lacksCopy || !m_look.isMadeAnew(key, end));
     };
     return effect.objects.isEmpty() || std::ranges::any_of(effect.objects, isLost);
 }
@@ -46,17 +44,10 @@ void ScriptTrail::noteFilled(const QString &written)
     m_touched.insert(unquotedName(written.section(u'.', -1)).toLower());
 }
 
-void ScriptTrail::noteFailure(const Dialect &dialect, const StatementEffect &effect,
-                              QByteArrayView text)
+void ScriptTrail::noteFailure(const StatementEffect &effect)
 {
     m_isBroken = true;
-    if (!effect.copiesRows)
-        return;
-    CodeReader<char> code(dialect, unitsOf(text));
-    while (code.next()) {
-        if (code.kind() == TokenKind::Word || code.kind() == TokenKind::QuotedName)
-            m_uncopied.insert(unquotedName(toString(code.text())).toLower());
-    }
+    m_lacksCopy |= effect.copiesRows;
 }
 
 bool isNotThere(const Dialect &dialect, const EngineError &error)

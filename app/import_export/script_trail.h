@@ -16,12 +16,12 @@ public:
 
     // Whether the statement that ends at this byte of the script may delete or change something old
     // although the script relies on something that has failed. What it drops and makes anew is not
-    // lost, unless its rows should have been copied first.
+    // lost, unless rows should have been copied first.
     bool takesAway(const StatementEffect &effect, qint64 end) const;
 
     void noteRun(const StatementEffect &effect);
     void noteFilled(const QString &written);
-    void noteFailure(const Dialect &dialect, const StatementEffect &effect, QByteArrayView text);
+    void noteFailure(const StatementEffect &effect);
     // Changes may have been taken back.
     void forgetOwn() { m_own.clear(); }
     void enterDatabase();
@@ -36,8 +36,8 @@ private:
     const ScriptLook &m_look;
     ObjectKeys m_keys;
     bool m_isBroken = false;
+    bool m_lacksCopy = false; // of rows: who knows which
     QSet<QString> m_own; // by those keys: whatever bears the name now came by this script
-    QSet<QString> m_uncopied; // names in statements that should have copied rows
     QSet<QString> m_touched;
     QSet<QString> m_made;
 };

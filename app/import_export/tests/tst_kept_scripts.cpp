@@ -77,6 +77,18 @@ void TestKeptScripts::keepsWhatTheClientKeeps_data()
         "1 of 1 statement failed. Stopped before line 2, which changes what was there before the "
         "import.",
         true);
+    row("a copy of a mistyped table", all,
+        "CREATE TABLE kept AS SELECT * FROM itm;\nDROP TABLE item;\nCREATE TABLE item (a INT);\n"
+        "INSERT INTO item SELECT id FROM kept;",
+        "1 of 1 statement failed. Stopped before line 2, which changes what was there before the "
+        "import.",
+        true);
+    row("a table that keeps its name", all,
+        "ALTER TABLE item RENAME TO customer;\nDROP TABLE IF EXISTS item;\n"
+        "CREATE TABLE item (a INT);",
+        "1 of 1 statement failed. Stopped before line 2, which changes what was there before the "
+        "import.",
+        true);
     row("another table made anew", all,
         "INSERT INTO attic VALUES (1);\nDROP TABLE item;\nCREATE TABLE item (a INT);\n"
         "INSERT INTO item VALUES (5);\nUPDATE item SET a = 6;",

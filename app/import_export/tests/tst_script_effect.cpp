@@ -35,7 +35,7 @@ void TestScriptEffect::tellsWhatAStatementDoes_data()
         row(engine, "DROP TABLE IF EXISTS a", "drops a");
         row(engine, "ALTER TABLE a ADD b int", "extends a");
         row(engine, "ALTER TABLE a DROP COLUMN b", "changes a");
-        row(engine, "ALTER TABLE a RENAME TO b", "changes a");
+        row(engine, "ALTER TABLE a RENAME TO b", "changes a, copies");
         row(engine, "UPDATE a SET b = 1", "changes a");
         row(engine, "/* x */ delete from a where b in (select c from d)", "changes a");
         row(engine, "WITH d AS (SELECT 1) DELETE FROM a", "changes a, copies");
@@ -71,7 +71,7 @@ void TestScriptEffect::tellsWhatAStatementDoes_data()
     row(EngineId::MySql, "/*!50001 CREATE DEFINER=`u`@`h` */ /*!50001 VIEW `v` AS SELECT 1 */",
         "makes v");
     row(EngineId::MySql, "CREATE OR REPLACE TABLE a (b INT)", "drops a");
-    row(EngineId::MySql, "RENAME TABLE a TO b", "changes");
+    row(EngineId::MySql, "RENAME TABLE a TO b", "changes, copies");
     row(EngineId::MySql, "/*!40000 ALTER TABLE a DISABLE KEYS */", "extends a");
     row(EngineId::Sqlite, "INSERT OR REPLACE INTO a VALUES (1)", "changes a");
     row(EngineId::Sqlite, "DELETE FROM sqlite_sequence", "nothing");
