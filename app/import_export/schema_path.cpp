@@ -53,7 +53,12 @@ void SchemaPath::lead(EngineSession &session, const StatementEffect &effect)
     const bool isAlone = needsSchemaAlone(session, effect);
     if (m_isAlone == isAlone)
         return;
-    session.execute(u"SET search_path TO "_s + (isAlone ? m_quoted : m_path));
+    // Without the schema, what is made would lie in the next one.
+    session.execute(
+        u"SELECT set_config('search_path', CASE WHEN EXISTS (SELECT 1 "
+        "FROM pg_catalog.pg_namespace WHERE nspname = %1) THEN %2 ELSE %3 END, false)"_s.arg(
+            textLiteral(m_dialect, m_schema), textLiteral(m_dialect, isAlone ? m_quoted : m_path),
+            textLiteral(m_dialect, m_quoted)));
     m_isAlone = isAlone;
 }
 
@@ -72,7 +77,7 @@ void SchemaPath::leadFill(EngineSession &session, const QString &written, QByteA
 void SchemaPath::follow(EngineSession &session, const StatementEffect &effect,
                         QByteArrayView statement)
 {
-    if (!effect.objects.isEmpty())
+    if (!effect.objects.isEmpty() && !effect.objects.first().isSchema())
         return;
     m_isAlone.reset();
     const bool isOwnPath = statement.toByteArray().toLower().contains("search_path")

@@ -124,6 +124,8 @@ private:
     void readSetting();
     void readSelect();
     void readRest(std::string_view verb);
+    bool readInner(std::string_view verb);
+    void readBody();
 
     const Dialect m_dialect;
     const QByteArrayView m_statement;
@@ -377,6 +379,10 @@ void EffectReader::readActions()
             m_effect.kind = StatementEffect::Changes;
             if (const std::optional<NamedObject> other = readName(type))
                 m_effect.others.append(*other);
+        } else if (isAt("ATTACH")) {
+            step();
+            skip({"PARTITION"});
+            readOther();
         } else if (!readTie()) {
             step();
         }
@@ -486,9 +492,11 @@ void EffectReader::readConcerned()
 // SET search_path = a, b
 void EffectReader::readSetting()
 {
+    if (!isPostgresFamilyType(m_dialect))
+        return;
     step();
     skip({"LOCAL", "SESSION"});
-    if (!isPostgresFamilyType(m_dialect) || !isAtOneOf({"SCHEMA", "SEARCH_PATH"}))
+    if (!isAtOneOf({"SCHEMA", "SEARCH_PATH"}))
         return;
     step();
     if (isAt("TO") || isAtMark('='))
@@ -510,6 +518,49 @@ void EffectReader::readRest(std::string_view verb)
         m_effect.kind = StatementEffect::Changes;
         m_effect.copiesRows = verb == "RENAME" || hasWord(m_statement, {"sp_rename"});
     }
+    if (verb == "DO" && isPostgresFamilyType(m_dialect))
+        readBody();
+}
+
+// EXPLAIN ANALYZE DELETE and SET STATEMENT ... FOR DELETE delete too.
+bool EffectReader::readInner(std::string_view verb)
+{
+    if (verb == "SET" && isMySqlType(m_dialect)) {
+        step();
+        if (!isAt("STATEMENT"))
+            return false;
+        skipTo({"FOR"});
+        step();
+    } else if (isOneOf(verb, {"ANALYZE", "EXPLAIN", "PREPARE"})) {
+        skipTo({"DELETE", "INSERT", "MERGE", "REPLACE", "UPDATE", "WITH"});
+    } else {
+        return false;
+    }
+    if (m_hasMore)
+        m_effect = effectOf(m_dialect, m_statement.sliced(m_code.start()));
+    return m_hasMore;
+}
+
+// What a DO block of PostgreSQL makes, fills or changes may lie in the schema that it names.
+void EffectReader::readBody()
+{
+    CodeReader<char> block(m_dialect, unitsOf(m_statement));
+    while (block.next() && block.kind() != TokenKind::Text) { }
+    const QByteArrayView text = m_statement.first(block.end()).sliced(block.start());
+    const QByteArrayView body = text.sliced(text.startsWith('$') ? text.indexOf('$', 1) + 1 : 1);
+    CodeReader<char> code(m_dialect, unitsOf(body));
+    while (code.next()) {
+        if (!changesRows(code.keyword())
+            && !isOneOf(code.keyword(), {"ALTER", "CREATE", "DROP", "INSERT"}))
+            continue;
+        const QByteArrayView rest = body.sliced(code.start());
+        const qsizetype end = rest.indexOf(';');
+        for (const NamedObject &object :
+             effectOf(m_dialect, end < 0 ? rest : rest.first(end)).objects) {
+            if (!object.schema.isEmpty())
+                m_effect.others.append(object);
+        }
+    }
 }
 
 // SELECT ... INTO makes a table.
@@ -530,6 +581,8 @@ StatementEffect EffectReader::read()
         skipTo({"ALTER", "BEGIN", "CREATE", "DELETE", "DROP", "EXEC", "EXECUTE", "INSERT", "MERGE",
                 "TRUNCATE", "UPDATE"});
     const std::string verb(m_hasMore ? m_code.keyword() : "");
+    if (readInner(verb))
+        return m_effect;
     if (isOneOf(verb, {"COPY", "INSERT", "REPLACE"})) {
         readFilled();
     } else if (verb == "CREATE") {

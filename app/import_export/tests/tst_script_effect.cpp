@@ -53,6 +53,9 @@ void TestScriptEffect::tellsWhatAStatementDoes_data()
     row(postgres, "CALL clean()", "changes");
     row(postgres, "DO $$ BEGIN CREATE TYPE t AS ENUM (); END $$", "nothing");
     row(postgres, "DO $$ BEGIN DELETE FROM a; END $$", "changes");
+    row(postgres, "DO $x$ BEGIN DELETE FROM a; ALTER TABLE s.b ADD c int; END $x$", "changes; s.b");
+    row(postgres, "EXPLAIN ANALYZE DELETE FROM s.a", "changes s.a");
+    row(postgres, "ALTER TABLE a ATTACH PARTITION b DEFAULT", "extends a; b");
     row(postgres, "ALTER TABLE ONLY a ALTER COLUMN b SET DEFAULT 1", "extends a");
     row(postgres, "ALTER TABLE a ALTER b TYPE int", "changes a");
     row(postgres, "ALTER TABLE a SET SCHEMA s", "changes a; s");
@@ -70,6 +73,7 @@ void TestScriptEffect::tellsWhatAStatementDoes_data()
     row(EngineId::MySql, "DELETE x FROM a x", "changes");
     row(EngineId::MySql, "/*!50001 CREATE DEFINER=`u`@`h` */ /*!50001 VIEW `v` AS SELECT 1 */",
         "makes v");
+    row(EngineId::MySql, "SET STATEMENT a = 1 FOR DELETE FROM b", "changes b");
     row(EngineId::MySql, "CREATE OR REPLACE TABLE a (b INT)", "drops a");
     row(EngineId::MySql, "RENAME TABLE a TO b", "changes, copies");
     row(EngineId::MySql, "/*!40000 ALTER TABLE a DISABLE KEYS */", "extends a");

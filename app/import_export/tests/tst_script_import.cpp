@@ -407,6 +407,11 @@ void TestScriptImport::staysInItsSchema_data()
         "DROP TABLE t;",
         success);
     row("a block", "DO $$ BEGIN DELETE FROM orders; END $$;", "1 of 1 statement failed.");
+    row("a block that names another schema", "DO $$ BEGIN DELETE FROM public.orders; END $$;",
+        "refused: Line 1 names schema public, and this import is for schema sales alone. Change "
+        "the name there, or import the script into the database.");
+    row("a schema that goes", "DROP SCHEMA sales;\nCREATE TABLE a (id int);",
+        "1 of 2 statements failed.");
     row("its own path",
         "SET search_path = sales, pg_catalog;\nCREATE TABLE orders (id int);\nRESET search_path;\n"
         "DELETE FROM orders;",
