@@ -177,6 +177,7 @@ void MySqlSession::open(const ServerLogin &login, const QString &database)
     m_database = database;
     m_mayHoldTables = false;
     m_isManual = false;
+    m_warnings = 0;
 }
 
 void MySqlSession::closeLink()
@@ -249,7 +250,7 @@ SessionState MySqlSession::readState() const
     state.ansiQuotes = m_hasAnsiQuotes || status & SERVER_STATUS_ANSI_QUOTES; // MariaDB's
     state.serverVersion = QString::fromUtf8(mysql_get_server_info(m_link.get()));
     state.number = qint64(mysql_thread_id(m_link.get()));
-    state.warnings = int(mysql_warning_count(m_link.get()));
+    state.warnings = m_warnings;
     return state;
 }
 
@@ -368,6 +369,7 @@ void MySqlSession::runStatement(const Statement &statement, ResultSink &sink)
             keepLetters();
         send(isOurs ? statement.text.toUtf8() : statement.bytes);
         readResults(statement, sink);
+        m_warnings = int(mysql_warning_count(m_link.get()));
         if (beginsWithOneOf(dialect(), statement, {"UNLOCK"}))
             m_mayHoldTables = false;
         else if (beginsWithOneOf(dialect(), statement, {"LOCK", "FLUSH"}))

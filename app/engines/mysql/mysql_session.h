@@ -73,6 +73,7 @@ private:
     QString m_database; // else: as it has answered
     bool m_mayHoldTables = false; // by LOCK TABLES
     bool m_isManual = false; // autocommit is off for a transaction of ours
+    int m_warnings = 0; // of the user's statement: the list outlasts what we ask behind it
     QByteArray m_resultSet; // the character set in which the server answers
     bool m_isForeign = false; // the server reads or answers in another character set than UTF-8
     bool m_mayLoseLetters = false; // it takes texts into a character set that lacks some

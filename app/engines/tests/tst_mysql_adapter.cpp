@@ -357,6 +357,7 @@ void TestMySqlAdapter::tellsTheWarningsOfWhatItWrote()
         u"SET sql_mode = ''; CREATE TABLE t (a CHAR(2), b CHAR(2));"
         "DROP TABLE IF EXISTS other; SELECT 1 / 'x'; INSERT INTO t VALUES ('ab', 'abc');"
         "INSERT INTO t VALUES ('abc', 'abc'); INSERT INTO t SELECT 'abc', 'a' FROM seq_1_to_100;"
+        "ALTER TABLE t MODIFY a CHAR(1);"
         "INSERT INTO t VALUES ('abc', 'a');"
         "/* then */ SELECT ROW_COUNT()"_s)));
     QStringList warnings;
@@ -369,6 +370,7 @@ void TestMySqlAdapter::tellsTheWarningsOfWhatItWrote()
                                "Data truncated for column 'b' at row 1",
                                "Data truncated for column 'a' at row 1 (and 1 more)",
                                "Data truncated for column 'a' at row 1 (and 99 more)",
+                               "Data truncated for column 'a' at row 1 (and 101 more)",
                                {},
                                {}};
     QCOMPARE(warnings, expected);
