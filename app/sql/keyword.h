@@ -30,7 +30,7 @@ public:
     operator std::string_view() const { return {m_letters.data(), m_size}; }
 
 private:
-    std::array<char, 24> m_letters;
+    std::array<char, 32> m_letters;
     size_t m_size = 0;
 };
 

@@ -1,6 +1,7 @@
 #include "sql/statement.h"
 
 #include "sql/code_reader.h"
+#include "sql/harmless_calls.h"
 #include "sql/names.h"
 #include "sql/script.h"
 
@@ -19,53 +20,6 @@ static bool isWriting(const Dialect &dialect, std::string_view keyword)
                              "ROLLBACK", "SAVE",   "KILL",        "BACKUP",     "RESTORE", "DBCC",
                              "SHUTDOWN", "BULK",   "RECONFIGURE", "CHECKPOINT", "WAITFOR", "IF",
                              "WHILE",    "RETURN", "GOTO",        "UPDLOCK",    "XLOCK"});
-}
-
-// Keywords, types and functions of every engine, which stand before a "(" without any effect.
-static bool isHarmlessCall(std::string_view keyword)
-{
-    // These tell of the session.
-    if (isOneOf(keyword,
-                {"CONNECTION_ID", "CURRENT_DATABASE", "CURRENT_SCHEMA", "CURRENT_USER", "DATABASE",
-                 "PG_BACKEND_PID", "SESSION_USER", "USER", "VERSION"}))
-        return true;
-    static constexpr std::string_view harmless[]
-        = {"ABS",          "ALL",         "AND",          "ANY",
-           "ARRAY",        "AS",          "AVG",          "BETWEEN",
-           "BINARY",       "BIT",         "BY",           "CASE",
-           "CAST",         "CEIL",        "CEILING",      "CHAR",
-           "CHARACTER",    "COALESCE",    "CONCAT",       "CONCAT_WS",
-           "CONVERT",      "COUNT",       "DATE",         "DATEDIFF",
-           "DATETIME",     "DATE_ADD",    "DATE_FORMAT",  "DATE_PART",
-           "DATE_SUB",     "DATE_TRUNC",  "DAY",          "DECIMAL",
-           "DENSE_RANK",   "DISTINCT",    "ELSE",         "EXCEPT",
-           "EXISTS",       "EXPLAIN",     "EXTRACT",      "FETCH",
-           "FILTER",       "FIRST_VALUE", "FLOAT",        "FLOOR",
-           "FROM",         "GREATEST",    "GROUP",        "GROUP_CONCAT",
-           "HAVING",       "IF",          "IFNULL",       "IN",
-           "INSTR",        "INT",         "INTERSECT",    "JOIN",
-           "LAG",          "LAST_VALUE",  "LATERAL",      "LEAD",
-           "LEAST",        "LEFT",        "LENGTH",       "LIKE",
-           "LIMIT",        "LOWER",       "LPAD",         "LTRIM",
-           "MATERIALIZED", "MAX",         "MIN",          "MINUS",
-           "MOD",          "MONTH",       "NCHAR",        "NOT",
-           "NOW",          "NTILE",       "NULLIF",       "NUMBER",
-           "NUMERIC",      "NVARCHAR",    "NVARCHAR2",    "NVL",
-           "OFFSET",       "ON",          "OR",           "OVER",
-           "PARTITION",    "POWER",       "RANK",         "REGEXP_REPLACE",
-           "REPLACE",      "RIGHT",       "ROUND",        "ROW",
-           "ROWS",         "ROW_NUMBER",  "RPAD",         "RTRIM",
-           "SELECT",       "SETS",        "SIGN",         "SOME",
-           "SPLIT_PART",   "SQRT",        "STRFTIME",     "STRING_AGG",
-           "STRPOS",       "SUBSTR",      "SUBSTRING",    "SUM",
-           "THEN",         "TIME",        "TIMESTAMP",    "TOP",
-           "TO_CHAR",      "TO_DATE",     "TO_TIMESTAMP", "TRIM",
-           "TRUNC",        "UNION",       "UPPER",        "USING",
-           "VALUES",       "VARBINARY",   "VARCHAR",      "VARCHAR2",
-           "WHEN",         "WHERE",       "WITH",         "WITHIN",
-           "YEAR"};
-    static_assert(std::is_sorted(std::begin(harmless), std::end(harmless)));
-    return std::binary_search(std::begin(harmless), std::end(harmless), keyword);
 }
 
 // Judges a statement while its code passes by.
@@ -162,7 +116,7 @@ template <class Unit> void StatementJudge<Unit>::lookForWrites(const CodeReader<
 
 template <class Unit> void StatementJudge<Unit>::lookForCalls(const CodeReader<Unit> &code)
 {
-    m_callsFunction |= m_mayCall && code.isMark('(');
+    m_callsFunction |= m_mayCall && code.isMark('(') && !isHarmlessCall(m_dialect, m_previous);
     // Without any "(", these take the next number from a sequence.
     m_callsFunction |= (m_previous == "VALUE" && code.keyword() == "FOR")
         || (code.kind() == TokenKind::Word && Keyword(code.text()) == "NEXTVAL");
@@ -170,8 +124,10 @@ template <class Unit> void StatementJudge<Unit>::lookForCalls(const CodeReader<U
         m_mayCall = isOneOf(code.keyword(), {"OPENQUERY", "OPENROWSET"});
         return;
     }
-    m_mayCall = code.kind() == TokenKind::QuotedName
-        || (code.kind() == TokenKind::Word && !isHarmlessCall(code.keyword()));
+    // SQLite's own functions write nothing, and a session has no others. Behind these words stands
+    // a name with its columns.
+    m_mayCall = (code.kind() == TokenKind::QuotedName || code.kind() == TokenKind::Word)
+        && !isSqliteType(m_dialect) && !isOneOf(m_previous, {"AS", "WITH", "RECURSIVE"});
 }
 
 template <class Unit> void StatementJudge<Unit>::lookForSchemaChanges(const CodeReader<Unit> &code)

@@ -280,6 +280,12 @@ void TestScript::effects_data()
     row(postgres, "SELECT transfer(1, 2)", "calls");
     row(postgres, "SELECT version(), current_database()", "");
     row(postgres, "SELECT app.count(1)", "calls");
+    row(postgres, "SELECT json_agg(a) FROM jsonb_array_elements_text('[]') AS t (a)", "");
+    row(postgres, "SELECT log('paid')", "calls"); // not the server's own, which takes numbers
+    row(mySql, "SELECT log(2), curdate()", "");
+    row(mySql, "SELECT json_agg(a) FROM t", "calls");
+    row(oracle, "SELECT listagg(a, ',') FROM t", "");
+    row(sqlite, "SELECT json_group_array(a) FROM t", "");
     row(postgres, "SELECT \"transfer\" (1)", "calls");
     row(postgres, "SELECT 'create table'", "");
     row(postgres, "/* x */ COMMENT ON TABLE t IS 'a'", "changes");
