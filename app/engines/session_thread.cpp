@@ -207,10 +207,17 @@ private:
             if (!wanted.isEmpty())
                 moveTo(step, wanted, step.options.returns);
         } else {
-            tellOfLostMarks(step);
             const QString database = wanted.isEmpty() ? step.lastState.database : wanted;
-            if (std::shared_ptr<EngineSession> kept = m_kept->take(database))
-                exchange(kept);
+            const bool isMissed = isMarkedElsewhere(database);
+            if (isMissed) // whoever returns there hears of it
+                m_kept->put(m_session->state().database, m_session);
+            else
+                tellOfLostMarks(step);
+            std::shared_ptr<EngineSession> next = m_kept->take(database);
+            if (!next && isMissed)
+                next = m_factory();
+            if (next)
+                exchange(next);
         }
         if (m_session->isOpen() && !m_session->isLinkAlive()) // it had waited
             m_session->close();
@@ -218,6 +225,12 @@ private:
             tellOfLostMarks(step);
             m_session->connectTo(step.login, wanted.isEmpty() ? step.lastState.database : wanted);
         }
+    }
+
+    bool isMarkedElsewhere(const QString &database) const
+    {
+        const SessionState &state = m_session->state();
+        return m_session->movesByConnecting() && state.isMarked && state.database != database;
     }
 
     // A statement may need what only the old link had, such as the schema to look in.

@@ -98,6 +98,14 @@ void TestPostgresAdapter::keepsWhatItsUserHasSet()
     QCOMPARE(lastRows(*adapter, "SELECT 1", back), "Connection lost. Nothing was sent.");
     QCOMPARE(lastRows(*adapter, "SELECT current_database()", back), server.database());
 
+    // Lost while its user is about to work elsewhere, where nothing is missing.
+    RunOptions fromOther;
+    fromOther.database = other;
+    lastRows(*adapter, mark);
+    end(adapter->sessionNumber());
+    QCOMPARE(lastRows(*adapter, "SELECT current_database()", fromOther), other);
+    QCOMPARE(lastRows(*adapter, "SELECT 1", back), "Connection lost. Nothing was sent.");
+
     // No session that waits for its user keeps a database from its new name, or from being dropped.
     lastRows(*adapter, mark);
     awaited(adapter->useDatabase(other));
@@ -111,8 +119,6 @@ void TestPostgresAdapter::keepsWhatItsUserHasSet()
     awaited(adapter->useDatabase(server.database()));
     lastRows(*adapter, mark);
     awaited(adapter->useDatabase(other));
-    RunOptions fromOther;
-    fromOther.database = other;
     const QByteArray name = server.database().toUtf8();
     const QByteArray mention = "SELECT current_database() AS " + name + "_not";
     QCOMPARE(lastRows(*adapter, mention.constData(), fromOther), other);
