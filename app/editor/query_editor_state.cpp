@@ -189,6 +189,8 @@ void QueryEditorState::removeTab(int index)
 {
     beginRemoveRows({}, index, index);
     QueryTab *tab = m_tabs.takeAt(index);
+    if (tab->hasOpenChanges())
+        m_writers.append(tab);
     if (index < m_current || m_current == count())
         --m_current;
     endRemoveRows();
@@ -610,9 +612,9 @@ void QueryEditorState::setAutoCommit(bool autoCommit)
     own->setAutoCommit(autoCommit);
     if (!autoCommit || !own->hasOpenChanges())
         return;
-    const bool isShared = std::ranges::any_of(
-        m_tabs, [own](const QueryTab *tab) { return tab != own && tab->hasOpenChanges(); });
-    if (isShared)
+    const auto isOther = [own](const QueryTab *tab) { return tab != own && tab->hasOpenChanges(); };
+    const bool areClosed = !m_writers.isEmpty();
+    if (areClosed || std::ranges::any_of(m_tabs, isOther))
         m_services.snackBar.show(u"The open transaction also holds changes of another tab: "
                                  "commit it or roll it back."_s);
     else

@@ -214,19 +214,25 @@ private Q_SLOTS:
         QVERIFY(m_ui.snackBar.text().contains("changes of another tab"));
         QVERIFY(editor.isTransactionOpen());
         QVERIFY(editor.tab(0)->hasOpenChanges() && editor.tab(1)->hasOpenChanges());
+        editor.newTab();
+        QVERIFY(!run(editor, "INSERT INTO account VALUES (3, 7)").failed());
+        editor.closeOtherTabs(2);
+        QTRY_COMPARE(editor.count(), 1);
+        flip(); // what a closed tab has changed is there, too
+        editor.newTab();
         QCOMPARE(stored("PostgreSQL", profile), "500");
         editor.commitTransaction();
         QTRY_VERIFY(!editor.isTransactionOpen() && !editor.results()->isRunning());
         QVERIFY(!editor.tab(0)->hasOpenChanges() && !editor.tab(1)->hasOpenChanges());
-        QCOMPARE(stored("PostgreSQL", profile).split('\n').size(), 2);
+        QCOMPARE(stored("PostgreSQL", profile).split('\n').size(), 3);
 
-        editor.selectTab(0);
+        editor.setAutoCommit(false);
         run(editor, "DELETE FROM account");
         QVERIFY(run(editor, "SELECT * FORM account").failed());
         editor.commitTransaction();
         QTRY_VERIFY(m_ui.snackBar.text().startsWith("Commit failed: "));
         QVERIFY(!editor.isTransactionOpen());
-        QCOMPARE(stored("PostgreSQL", profile).split('\n').size(), 2);
+        QCOMPARE(stored("PostgreSQL", profile).split('\n').size(), 3);
     }
 
     void readsNoRowsAgainInAnotherTab()
