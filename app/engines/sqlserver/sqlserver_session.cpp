@@ -482,7 +482,10 @@ void SqlServerSession::runOnce(const Statement &statement, QStringView text, Res
     m_cast = castOf(statement, text);
     m_sink = &sink;
     std::exception_ptr failure; // of whoever takes the rows
-    if (!send(m_link.get(), m_cast.sql.isEmpty() ? text : m_cast.sql) || !waitForAnswer()) {
+    const bool isSent = send(m_link.get(), m_cast.sql.isEmpty() ? text : m_cast.sql);
+    // A cancel drops what is on its way, and with it the word that a change is done. Where there
+    // may be one, the library asks within a second whether to go on waiting.
+    if (!isSent || (!waitForAnswer() && statement.plainRead)) {
         cancel();
     } else {
         dbsqlok(m_link.get());

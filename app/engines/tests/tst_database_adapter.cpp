@@ -100,6 +100,11 @@ private Q_SLOTS:
         engines({postgres, mariadb, sqlite, sqlServer, oracle});
     }
     void endsAStatementOnTheServer();
+    void callsNothingCancelledThatIsDone_data()
+    {
+        engines({postgres, mariadb, sqlServer, oracle, sqlite});
+    }
+    void callsNothingCancelledThatIsDone();
     void leavesAServerThatDoesNotAnswer_data() { engines({postgres, mariadb, sqlServer}); }
     void leavesAServerThatDoesNotAnswer();
     void tellsTheTransactionAfterEveryStatement_data();
@@ -255,6 +260,30 @@ void TestDatabaseAdapter::endsAStatementOnTheServer()
     QCOMPARE(timedOut.last().error->kind, EngineError::TimedOut);
     QCOMPARE(timedOut.last().error->message, u"Query timed out after 1 seconds."_s);
     QCOMPARE(awaited(adapter->execute(u"UPDATE t SET a = 2"_s)), 1);
+}
+
+// Wherever the cancel meets the change, or its answer.
+void TestDatabaseAdapter::callsNothingCancelledThatIsDone()
+{
+    QFETCH(QString, engine);
+    const TestEngine server(engine);
+    server.look(u"CREATE TABLE t (a INT)"_s);
+    const auto adapter = server.connect();
+    QStringList told;
+    for (int i = 0; i < 100; ++i) {
+        const CancelToken cancel;
+        auto run = adapter->run(u"INSERT INTO t VALUES (%1)"_s.arg(i), {.cancel = cancel});
+        QElapsedTimer clock;
+        for (clock.start(); clock.nsecsElapsed() < i * 20'000;)
+            QCoreApplication::processEvents();
+        cancel.cancel();
+        const auto outcomes = awaited(std::move(run));
+        if (!outcomes.last().error)
+            told.append(QString::number(i));
+        else
+            QCOMPARE(outcomes.last().error->kind, EngineError::Cancelled);
+    }
+    QCOMPARE(server.look(u"SELECT a FROM t ORDER BY a"_s).split(u'\n', Qt::SkipEmptyParts), told);
 }
 
 void TestDatabaseAdapter::leavesAServerThatDoesNotAnswer()
