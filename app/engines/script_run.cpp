@@ -367,7 +367,7 @@ bool ScriptRun::runPiece(EngineSession &session, const StatementOutcome &place)
                 progress.isChecked = true;
             }
             send(session, {.text = text, .plainRead = mayEndEarly(info), .isReadBack = isReadBack},
-                 sink);
+                 rest, sink);
             note(session, info);
         }
     } catch (const EngineError &failure) {
@@ -431,14 +431,18 @@ QString ScriptRun::warningOf(EngineSession &session, QStringView text,
 }
 
 void ScriptRun::send(EngineSession &session, const EngineSession::Statement &statement,
-                     ResultSink &sink)
+                     QStringView rest, ResultSink &sink)
 {
     const std::optional<QString> entered
         = rules->databaseToEnter(session, dialectOf(session), statement.text);
     session.run(statement, sink);
     // CockroachDB creates one in a transaction, which a new link would lose.
-    if (entered && session.state().transaction == TransactionState::None)
-        enterCreated(session, *entered, sink);
+    if (!entered || session.state().transaction != TransactionState::None)
+        return;
+    const bool losesMarks = session.state().isMarked && session.movesByConnecting();
+    if (losesMarks && nextStatement(dialectOf(session), rest).isEmpty()) // for nothing
+        return;
+    enterCreated(session, *entered, sink);
 }
 
 // The database is there, also when the server lets nobody in. Only what follows must not run

@@ -70,6 +70,7 @@ private:
     void checkForSqlcmd(const Dialect &dialect) const;
     bool runPiece(EngineSession &session, const StatementOutcome &place);
     QString warningOf(EngineSession &session, QStringView text, const StatementInfo &info) const;
-    void send(EngineSession &session, const EngineSession::Statement &statement, ResultSink &sink);
+    void send(EngineSession &session, const EngineSession::Statement &statement, QStringView rest,
+              ResultSink &sink);
     void enterCreated(EngineSession &session, const QString &database, ResultSink &sink);
 };

@@ -48,10 +48,11 @@ static void noteSuccess(RunEffects &effects, const StatementOutcome &outcome, QS
 {
     effects.changedSchema = effects.changedSchema || info.changesSchema;
     const auto name = extractCreatedDatabaseName(outcome.dialect, statement);
-    // The run goes on inside a database that it has made, but for a copy. One that was there before
-    // is not new.
-    const bool isEntered = name && name->compare(outcome.database, Qt::CaseInsensitive) == 0;
-    if (isEntered || copiedDatabaseName(outcome.dialect, statement))
+    // One that may have been there before is new where the run went on inside it.
+    const bool mayBeThere = statement.contains("EXISTS"_L1, Qt::CaseInsensitive);
+    if (name
+        && (!mayBeThere || name->compare(outcome.database, Qt::CaseInsensitive) == 0
+            || copiedDatabaseName(outcome.dialect, statement)))
         effects.createdDatabase = *name;
 }
 

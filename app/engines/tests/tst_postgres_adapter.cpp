@@ -125,6 +125,9 @@ void TestPostgresAdapter::keepsWhatItsUserHasSet()
     const QByteArray namesake = "CREATE DATABASE " + name + "_2";
     QCOMPARE(lastRows(*adapter, namesake.constData(), fromOther), "-1");
     QCOMPARE(lastRows(*adapter, look, back), "7|sales");
+    const QByteArray third = "CREATE DATABASE " + name + "_3 -- alone";
+    QCOMPARE(lastRows(*adapter, third.constData(), back), "-1");
+    QCOMPARE(lastRows(*adapter, look, back), "7|sales");
     const QByteArray drop = "DROP DATABASE " + name;
     QCOMPARE(lastRows(*adapter, drop.constData(), fromOther), "-1");
 }
@@ -354,8 +357,9 @@ void TestPostgresAdapter::tellsWhenACreatedDatabaseIsClosedToIt()
     QCOMPARE(lastRows(*adapter, "SHOW search_path"), "sales");
 
     server.look(role + u"-1"_s);
-    const auto entered = awaited(adapter->run(create.arg(server.database(), u"b"_s)));
-    QCOMPARE(entered.last().warning, marksLostNote());
+    const auto entered
+        = awaited(adapter->run(create.arg(server.database(), u"b"_s) + u"; SELECT 1"_s));
+    QCOMPARE(entered[1].warning, marksLostNote());
     QCOMPARE(adapter->currentDatabase(), server.database() + u"_b"_s);
 }
 
