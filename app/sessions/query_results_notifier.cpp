@@ -120,12 +120,12 @@ static QueryRequest changed(QueryRequest request, const Dialect &dialect)
 QCoro::Task<QueryResultState> QueryResultsNotifier::execute(QueryRequest request)
 {
     try {
-        co_await whileAlive(this, waitForTurn());
-        const Turn turn(*this);
-        // A new link may begin elsewhere: the text runs in the database that its user sees, or not
-        // at all.
+        // What runs before it, or a new link, may lead elsewhere: the text runs in the database
+        // that its user sees, or not at all.
         if (request.database.isEmpty())
             request.database = m_session.currentDatabase();
+        co_await whileAlive(this, waitForTurn());
+        const Turn turn(*this);
         if (request.change != QueryRequest::None) {
             const auto change
                 = [dialect = m_session.dialect(), request] { return changed(request, dialect); };

@@ -530,6 +530,16 @@ private Q_SLOTS:
             QCOMPARE(stored(), step.stored);
         }
 
+        // What still runs when it is asked for leads the session elsewhere.
+        inNewTab(shop);
+        editor.currentTab()->document()->replaceText("DO SLEEP(0.1)");
+        editor.runActiveTab();
+        editor.selectTab(3);
+        editor.currentTab()->document()->replaceText("SELECT DATABASE()");
+        editor.runActiveTab();
+        QTRY_COMPARE(editor.currentTab()->result().sql(), "SELECT DATABASE()");
+        QCOMPARE(editor.currentTab()->result().database(), trial);
+
         // The result says where it came from, wherever the session stands by now.
         editor.selectTab(2);
         editor.executeAgain();
