@@ -613,9 +613,11 @@ void QueryEditorState::setAutoCommit(bool autoCommit)
     if (!autoCommit || !own->hasOpenChanges())
         return;
     const auto isOther = [own](const QueryTab *tab) { return tab != own && tab->hasOpenChanges(); };
+    const auto runsElsewhere = [own](const Asked &asked) { return asked.tab != own; };
     const bool areClosed = !m_writers.isEmpty();
-    if (areClosed || std::ranges::any_of(m_tabs, isOther))
-        m_services.snackBar.show(u"The open transaction also holds changes of another tab: "
+    if (areClosed || std::ranges::any_of(m_tabs, isOther)
+        || std::ranges::any_of(m_asked, runsElsewhere))
+        m_services.snackBar.show(u"The open transaction may also hold changes of another tab: "
                                  "commit it or roll it back."_s);
     else
         commitTransaction();

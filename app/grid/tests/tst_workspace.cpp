@@ -209,6 +209,15 @@ private Q_SLOTS:
             QVERIFY(!editor.results()->isRunning() && editor.isTransactionOpen());
         };
         flip();
+        editor.currentTab()->document()->replaceText(
+            "SELECT pg_sleep(0.1); INSERT INTO account VALUES (4, 7)");
+        editor.runActiveTab();
+        editor.selectTab(0);
+        editor.setAutoCommit(true); // nobody knows yet what the other tab changes
+        QTRY_VERIFY(editor.tab(1)->hasOpenChanges());
+        QTest::qWait(0);
+        QVERIFY(!editor.results()->isRunning() && editor.isTransactionOpen());
+        editor.selectTab(1);
         QVERIFY(!run(editor, "INSERT INTO account VALUES (2, 7)").failed());
         flip();
         QVERIFY(m_ui.snackBar.text().contains("changes of another tab"));
@@ -224,7 +233,7 @@ private Q_SLOTS:
         editor.commitTransaction();
         QTRY_VERIFY(!editor.isTransactionOpen() && !editor.results()->isRunning());
         QVERIFY(!editor.tab(0)->hasOpenChanges() && !editor.tab(1)->hasOpenChanges());
-        QCOMPARE(stored("PostgreSQL", profile).split('\n').size(), 3);
+        QCOMPARE(stored("PostgreSQL", profile).split('\n').size(), 4);
 
         editor.setAutoCommit(false);
         run(editor, "DELETE FROM account");
@@ -232,7 +241,7 @@ private Q_SLOTS:
         editor.commitTransaction();
         QTRY_VERIFY(m_ui.snackBar.text().startsWith("Commit failed: "));
         QVERIFY(!editor.isTransactionOpen());
-        QCOMPARE(stored("PostgreSQL", profile).split('\n').size(), 3);
+        QCOMPARE(stored("PostgreSQL", profile).split('\n').size(), 4);
     }
 
     void readsNoRowsAgainInAnotherTab()
