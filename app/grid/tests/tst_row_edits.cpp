@@ -211,7 +211,9 @@ private Q_SLOTS:
     // The script wrote, so no part of it may run again but the plain SELECT.
     void readsAgainWithoutWriting()
     {
-        QueryEditorState &editor = openPeople(m_workspace.sqliteProfile("people"));
+        ConnectionSettings profile = mariaDbProfile();
+        profile.database = MariaDbServer::instance().createDatabase();
+        QueryEditorState &editor = openPeople(profile);
         run(editor, "INSERT INTO people VALUES (6, 'f'); SELECT * FROM people");
         RowEdits &edits = editsOf(editor);
         ResultModel &model = *ResultModels::modelOf(editor.currentTab());
@@ -223,7 +225,7 @@ private Q_SLOTS:
 
         // Nothing may run: the grid shows what was sent, until a rollback.
         editor.setAutoCommit(false);
-        run(editor, "SELECT *, random() FROM people");
+        run(editor, "SELECT *, SLEEP(0) FROM people");
         edits.setCell(editsOf(editor).cellAt(0, 1), "sent");
         apply(edits);
         QCOMPARE(edits.count(), 0);
