@@ -8,11 +8,15 @@ ConfirmDialog {
     property list<string> types
     property string current
 
-    // What Return takes after "int" is no tinyint.
+    // Those that begin with it come first: what Return takes after "int" is no tinyint.
     readonly property list<string> found: {
         const wanted = search.text.toLowerCase();
-        const fit = type => type.toLowerCase() === wanted ? 0 : type.toLowerCase().startsWith(wanted) ? 1 : 2;
-        return types.filter(type => type.toLowerCase().includes(wanted)).sort((a, b) => fit(a) - fit(b));
+        const those = fits => types.filter(type => fits(type.toLowerCase()));
+        return [
+            ...those(type => type === wanted),
+            ...those(type => type !== wanted && type.startsWith(wanted)),
+            ...those(type => !type.startsWith(wanted) && type.includes(wanted))
+        ];
     }
 
     title: "Select Data Type"
