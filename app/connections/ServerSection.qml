@@ -34,12 +34,17 @@ ColumnLayout {
         }
     }
 
-    RowLayout {
-        spacing: Theme.spaceXl
+    // The Tab key leads past the check box to whom the user is, and only then to it: a password that is
+    // typed in the usual order stays hidden.
+    GridLayout {
+        columns: 2
+        columnSpacing: Theme.spaceXl
+        rowSpacing: root.spacing
 
         AppTextField {
             id: database
 
+            Layout.columnSpan: root.form.offersAllDatabases ? 1 : 2
             Layout.fillWidth: true
             Layout.preferredWidth: 1
             Layout.alignment: Qt.AlignTop
@@ -49,7 +54,28 @@ ColumnLayout {
             errorText: root.form.errors.database ?? ""
             onEdited: root.form.database = text
         }
+        AppTextField {
+            Layout.row: 1
+            Layout.column: 0
+            Layout.fillWidth: true
+            Layout.preferredWidth: 1
+            label: "Username"
+            text: root.form.username
+            onEdited: root.form.username = text
+        }
+        AppTextField {
+            Layout.row: 1
+            Layout.column: 1
+            Layout.fillWidth: true
+            Layout.preferredWidth: 1
+            label: "Password"
+            secret: true
+            text: root.form.password
+            onEdited: root.form.password = text
+        }
         AppCheckBox {
+            Layout.row: 0
+            Layout.column: root.form.allDatabases ? 0 : 1
             Layout.fillWidth: true
             Layout.preferredWidth: 1
             Layout.alignment: Qt.AlignTop
@@ -58,26 +84,6 @@ ColumnLayout {
             text: "Show All Databases / Schemas"
             checked: root.form.allDatabases
             onToggleRequested: checked => root.form.allDatabases = checked
-        }
-    }
-
-    RowLayout {
-        spacing: Theme.spaceXl
-
-        AppTextField {
-            Layout.fillWidth: true
-            Layout.preferredWidth: 1
-            label: "Username"
-            text: root.form.username
-            onEdited: root.form.username = text
-        }
-        AppTextField {
-            Layout.fillWidth: true
-            Layout.preferredWidth: 1
-            label: "Password"
-            secret: true
-            text: root.form.password
-            onEdited: root.form.password = text
         }
     }
 

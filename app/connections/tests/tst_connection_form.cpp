@@ -132,8 +132,9 @@ private Q_SLOTS:
             stops << focusedName();
         }
         QCOMPARE(stops,
-                 QStringList({"Port", "Database Name", "Show All Databases / Schemas", "Username",
-                              "Password", "SSL / TLS", "SSH Tunnel", "Test Connection", "Save"}));
+                 QStringList({"Port", "Database Name", "Username", "Password",
+                              "Show All Databases / Schemas", "SSL / TLS", "SSH Tunnel",
+                              "Test Connection", "Save"}));
 
         // As it was opened, it may go.
         form()->setProperty("name", "");
