@@ -32,7 +32,7 @@ ConfirmDialog {
 
     title: "Apply Changes"
     text: "Are you sure you want to apply " + count + (count === 1 ? " change" : " changes")
-        + " to the database? " + future + "\n\nThey are in " + place + "."
+        + " to the database? " + future + "\n\nThis happens in " + place + "."
     maximumWidth: 560
     closePolicy: edits.writing ? ConfirmDialog.NoAutoClose : ConfirmDialog.CloseOnEscape
     actions: [{text: "Cancel", role: "dismiss", enabled: !leaving},
