@@ -21,6 +21,14 @@ ConfirmDialog {
     // Where a line break would come by mistake, and nobody would see it.
     readonly property bool isOneLine: !value.text.includes("\n")
 
+    function beginTyping() {
+        if (!opened || !typable)
+            return;
+        field.selectAll();
+        if (typed !== "")
+            field.replaceSelection(typed);
+    }
+
     function save() {
         // What is shown of a value that cannot be typed is not all of it.
         if (touched && (toNull || typable))
@@ -57,17 +65,8 @@ ConfirmDialog {
         toNull = value.isNull;
     }
     Component.onDestruction: document.detach()
-    onOpened: {
-        if (!typable)
-            return;
-        field.selectAll();
-        if (typed !== "")
-            field.replaceSelection(typed);
-    }
-    onTypableChanged: {
-        if (opened && typable)
-            field.selectAll();
-    }
+    onOpened: beginTyping()
+    onTypableChanged: beginTyping()
 
     // The key may be read only now.
     Connections {
@@ -125,6 +124,12 @@ ConfirmDialog {
             acceptsByReturn: root.isOneLine
             takesLines: root.value.takesLines
             onAccepted: root.save()
+            Keys.onPressed: event => { // typing goes on while the key is read
+                if (root.typed === "" || root.typable || root.edits.readOnlyReason !== "" || event.text < " ")
+                    return;
+                root.typed += event.text;
+                event.accepted = true;
+            }
             opacity: root.toNull ? 0.5 : 1
             placeholderText: root.typable ? "Enter new value" : root.value.isNull ? "NULL" : ""
             spokenName: root.title

@@ -29,7 +29,7 @@ FocusScope {
 
     // What is typed on a value takes its place. Where that cannot be written, it is left to others.
     function typeIntoCell(row: int, column: int, text: string): bool {
-        if (text <= " " || edits.readOnlyReason !== "" || !edits.isWritable(model.tableRow(row), column))
+        if (text <= " " || !edits.mayBeWritable(model.tableRow(row), column))
             return false;
         typed += text;
         if (typed === text)
@@ -44,17 +44,18 @@ FocusScope {
     }
 
     function copySelection() {
-        const row = model.tableRow(table.at.y);
+        const row = model.tableRow(table.isAway ? -1 : table.at.y);
         if (model.selectedCount > 0)
             model.copySelectedRows();
         else if (row >= 0)
             model.copyValue(edits.cellAt(row, table.at.x));
         else
-            return; // the search shows nothing
+            return; // no value is marked
         SnackBar.show("Copied");
     }
 
     onActiveFocusChanged: if (activeFocus) edits.prepare()
+    onEditsChanged: typed = ""
 
     HoverHandler {
         id: gridHover
@@ -69,6 +70,7 @@ FocusScope {
     Connections {
         target: root.edits
         function onRowsTaken() { // under the pointer, as after each run that is repeated
+            root.typed = ""; // its cell is gone
             if (gridHover.hovered || root.activeFocus)
                 root.edits.prepare();
         }
@@ -83,8 +85,11 @@ FocusScope {
                 table.moveTo(table.at.x, row);
         }
         function onCursorMoved(tableRow) {
+            if (tableRow >= 0 && !table.isSought)
+                return;
             const row = root.model.rowOnPage(tableRow);
             table.isAway = row < 0;
+            table.isSought = table.isAway;
             if (row >= 0)
                 table.at.y = row;
         }
@@ -242,6 +247,8 @@ FocusScope {
             property point at: Qt.point(0, 0)
             // Newer rows lack the one at which it was. The next key only shows where it is now.
             property bool isAway: false
+            // Until its row is found, or the user goes on from another one: nothing is typed into that.
+            property bool isSought: false
             readonly property real rowsInSight: Math.floor((height - bottomMargin) / root.rowHeight)
             // No place beyond it has anything to show, whatever has changed: columns, rows or the panel.
             readonly property point end: Qt.point(
@@ -271,6 +278,7 @@ FocusScope {
 
             function standOn(column: int, row: int) {
                 isAway = false;
+                isSought = false;
                 at = Qt.point(column, row);
             }
             function goToTop() {
@@ -299,7 +307,7 @@ FocusScope {
             Accessible.role: Accessible.Table
             Accessible.name: "Result rows"
             // The cells never have the keyboard: the table tells which one its keys have reached.
-            Accessible.description: count === 0 ? ""
+            Accessible.description: count === 0 || isAway ? ""
                 : root.model.columnName(at.x) + ": " + root.model.value(at.y, at.x).text
 
             Keys.onPressed: event => {
@@ -320,12 +328,16 @@ FocusScope {
                 };
                 const step = steps[event.key] ?? [0, 0];
                 const action = actions[event.key];
+                const isText = event.text > " " && !action;
                 if (event.matches(StandardKey.Copy)) {
                     root.copySelection();
                 } else if (event.matches(StandardKey.SelectAll)) {
                     root.model.setAllSelected(true);
-                } else if (isAway && (steps[event.key] || action || event.text > " ")) {
+                } else if (root.typed !== "" && (steps[event.key] || action)) {
+                    root.typed += event.key === Qt.Key_Space ? " " : ""; // its dialog takes the next keys
+                } else if (isAway && (steps[event.key] || action) || isSought && isText) {
                     moveTo(at.x, at.y);
+                    isSought = true;
                 } else if (steps[event.key] || action && !isFar) {
                     moveTo(at.x + step[0], at.y + step[1]); // also back into sight
                     if (action && !event.isAutoRepeat) // else the key has done its work, perhaps in a dialog

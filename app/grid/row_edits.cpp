@@ -285,6 +285,12 @@ GridCell RowEdits::cellAt(int tableRow, int column) const
     return cell;
 }
 
+bool RowEdits::mayBeWritable(int tableRow, int column) const
+{
+    return tableRow >= 0 && readOnlyReason().isEmpty()
+        && (!m_shown.table() || isWritable(tableRow, column));
+}
+
 QString RowEdits::lockReason(const GridCell &cell) const
 {
     const std::optional<EditSource> source = sourceOf(cell);

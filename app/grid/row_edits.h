@@ -46,6 +46,8 @@ public:
     {
         return lockReason(cellAt(tableRow, column)).isEmpty();
     }
+    // Also as long as nobody knows.
+    Q_INVOKABLE bool mayBeWritable(int tableRow, int column) const;
     Q_INVOKABLE CellContent content(const GridCell &cell) const;
     // What is wrong with the text; empty when the cell took it. Also for a cell that the grid shows
     // no more: its row is found by the key.

@@ -817,6 +817,44 @@ private Q_SLOTS:
         QVERIFY(opens("Row 1 (id = 2)"));
     }
 
+    // The key of new rows is read when somebody comes to them, which takes its time.
+    void obeysWhoDoesNotWaitForTheKey()
+    {
+        ConnectionSettings profile = postgresProfile();
+        profile.database = PostgresServer::instance().createDatabase();
+        QueryEditorState &other = *m_workspace.editors.editorOf(m_workspace.open(profile));
+        run(other, "SELECT pg_advisory_lock(1)");
+        QueryEditorState &editor = openPeople(profile);
+        RowEdits &edits = editsOf(editor);
+        ViewWindow window(m_workspace.ui);
+        m_workspace.giveTo(window.view.engine());
+        window.show("Korvel.Sessions", "WorkspaceHostScreen");
+        QTRY_VERIFY(window.shownType("GridValueCell"));
+        QQuickItem *grid = window.shownType("ResultGrid");
+        grid->forceActiveFocus();
+        window.shownType("SqlTextEditor")->forceActiveFocus();
+        run(editor, "SELECT * FROM people");
+        const QString sql = editor.currentTab()->document()->text();
+        auto busy = adapterOf(editor)->queryIn(QString(), "SELECT pg_advisory_lock(1)");
+        grid->forceActiveFocus();
+
+        window.type("a"); // only shows where it stands
+        window.type("b"); // and is not meant for that row
+        window.key(Qt::Key_Down);
+        window.key(Qt::Key_Right);
+        window.type("x 7");
+        QTRY_VERIFY(window.shown("Read-only: the key has not been read yet."));
+        window.type("8");
+        run(other, "SELECT pg_advisory_unlock(1)");
+        awaited(std::move(busy));
+        QTRY_VERIFY(window.shown("Edit name"));
+        window.key(Qt::Key_Return);
+        QTRY_VERIFY(window.shown("x 78"));
+        QCOMPARE(editor.currentTab()->document()->text(), sql);
+        QCOMPARE(valuesOf(window)->property("at").toPoint(), QPoint(1, 1));
+        QCOMPARE(edits.count(), 1);
+    }
+
     void keepsEachMarkBesideItsRow()
     {
         QueryEditorState &editor = openPeople(m_workspace.sqliteProfile("many"));
