@@ -88,7 +88,7 @@ FocusScope {
                 implicitWidth: 28
                 implicitHeight: 28
                 iconName: "auto_fix_high"
-                toolTip: "Presets & Generation"
+                toolTip: "Presets & Generation (F4)"
                 isTabStop: false
                 onClicked: menu.openBelow(button)
             },
