@@ -32,7 +32,7 @@ Item {
 
         // Of the highest one in sight. A dialog has buttons of its own, and those beneath it rest.
         property int coverChanges: 0
-        readonly property bool isPageCovered: visible && coverChanges >= 0 && DialogService.isCovered()
+        readonly property bool isPageCovered: visible && coverChanges >= 0 && DialogService.isDimmed()
         readonly property real footerTop: SnackBar.footers.reduce((top, footer) => {
             if (isPageCovered || !footer?.visible) // or it is just going
                 return top;

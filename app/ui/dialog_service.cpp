@@ -97,14 +97,23 @@ QCoro::Task<QVariant> DialogService::open(QUrl file, QVariantMap properties, Can
 
 bool DialogService::isCovered()
 {
+    return hasPopupWith("focus"); // a tool tip is there too, but takes none
+}
+
+bool DialogService::isDimmed()
+{
+    return hasPopupWith("dim");
+}
+
+bool DialogService::hasPopupWith(const char *property)
+{
     const QQuickItem *overlay = hasWindow() ? overlayOf(*m_host->window()) : nullptr;
     if (!overlay)
         return false;
     connect(overlay, &QQuickItem::visibleChildrenChanged, this, &DialogService::coverChanged,
             Qt::ConnectionType(Qt::QueuedConnection | Qt::UniqueConnection));
-    // A tool tip is there too, but takes no focus.
-    return std::ranges::any_of(overlay->childItems(), [](const QQuickItem *item) {
-        return item->isVisible() && item->parent() && item->parent()->property("focus").toBool();
+    return std::ranges::any_of(overlay->childItems(), [property](const QQuickItem *item) {
+        return item->isVisible() && item->parent() && item->parent()->property(property).toBool();
     });
 }
 

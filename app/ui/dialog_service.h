@@ -86,6 +86,8 @@ public:
 
     // Whether a dialog, a menu or the app lock lies over the window.
     Q_INVOKABLE bool isCovered();
+    // The same without menus and lists, beneath which the page looks as before.
+    Q_INVOKABLE bool isDimmed();
 
     // The item that dialogs lie in; the root of the window gives it.
     Q_INVOKABLE void setHost(QQuickItem *host) { m_host = host; }
@@ -93,9 +95,11 @@ public:
 Q_SIGNALS:
     // Also when one that is open is missed: something may lie above it.
     void opened();
-    // Something has opened or closed over the window. Comes only after isCovered() was asked.
+    // Something has opened or closed over the window. Comes only after isCovered() or isDimmed().
     void coverChanged();
 
 private:
+    bool hasPopupWith(const char *property);
+
     QPointer<QQuickItem> m_host;
 };
