@@ -66,14 +66,7 @@ private Q_SLOTS:
         QFile file(saveConnections(folder, secrets, preferences));
         QVERIFY(file.open(QIODevice::ReadWrite));
         const QByteArray whole = file.readAll();
-        const QList<qsizetype> leaves = leavesOf(whole);
-        QByteArray damaged = whole;
-        damaged.replace(leaves[0], pageSize, whole.mid(leaves[1], pageSize));
-        damaged.replace(leaves[1], pageSize, whole.mid(leaves[0], pageSize));
-        const auto write = [&file](const QByteArray &content) {
-            return file.seek(0) && file.write(content) == content.size() && file.flush();
-        };
-        QVERIFY(write(damaged));
+        QVERIFY(write(file, withSwappedPages(whole)));
 
         StoreHolders store(folder.path(), &secrets, preferences);
         awaited(store.vault.refresh());
@@ -87,10 +80,32 @@ private Q_SLOTS:
         StoreHolders later(folder.path(), &secrets, preferences);
         awaited(later.vault.refresh());
         QTRY_VERIFY(later.status.canOpenDamaged());
-        QVERIFY(write(whole));
+        QVERIFY(write(file, whole));
         awaited(later.vault.retry());
         QVERIFY(later.status.isOpen());
         QCOMPARE(later.connections.list().size(), 60);
+    }
+
+    // A device that was signed out locks, whatever is on its screen.
+    void asksForThePasswordBehindADamage()
+    {
+        QTemporaryDir folder;
+        StandInPreferences preferences;
+        MemorySecretStore secrets;
+        QFile file(saveConnections(folder, secrets, preferences));
+        StoreHolders before(folder.path(), &secrets, preferences);
+        awaited(before.vault.refresh());
+        before.vault.completeSetup(awaited(before.vaultService.setUpVault("master password")));
+        QVERIFY(file.open(QIODevice::ReadWrite));
+        QVERIFY(write(file, withSwappedPages(file.readAll())));
+
+        StoreHolders store(folder.path(), &secrets, preferences);
+        awaited(store.vault.refresh());
+        QTRY_VERIFY(store.status.canOpenDamaged());
+        awaited(store.vault.lock());
+        QVERIFY(store.status.canOpenDamaged());
+        awaited(store.vault.openDamaged());
+        QCOMPARE(store.vault.state().status, VaultStatus::Locked);
     }
 
     void opensTheCopyThatWasPutBack()
@@ -127,6 +142,11 @@ private:
         return store.store.filePath();
     }
 
+    static bool write(QFile &file, const QByteArray &content)
+    {
+        return file.seek(0) && file.write(content) == content.size() && file.flush();
+    }
+
     static constexpr qsizetype pageSize = 4096;
 
     // Where the pages with rows of the connections begin.
@@ -139,6 +159,15 @@ private:
                 found.append(page);
         }
         return found;
+    }
+
+    static QByteArray withSwappedPages(const QByteArray &whole)
+    {
+        const QList<qsizetype> leaves = leavesOf(whole);
+        QByteArray damaged = whole;
+        damaged.replace(leaves[0], pageSize, whole.mid(leaves[1], pageSize));
+        damaged.replace(leaves[1], pageSize, whole.mid(leaves[0], pageSize));
+        return damaged;
     }
 };
 

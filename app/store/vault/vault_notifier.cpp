@@ -316,18 +316,18 @@ QCoro::Task<void> VaultNotifier::lock()
         const Answer<bool> pass = *m_pass;
         co_await whileAlive(this, pass.wait());
     }
-    if (m_state.status != VaultStatus::Unlocked)
-        co_return;
     bool canReopen = false;
     try {
         canReopen = co_await whileAlive(this, m_service.canReopen());
     } catch (const StoreError &error) {
         qCWarning(storeLog, "The vault stays open: %s", error.what());
     }
-    if (!canReopen || m_state.status != VaultStatus::Unlocked)
+    if (!canReopen)
         co_return;
     m_service.forgetKey();
-    setState({.status = VaultStatus::Locked, .wasOpen = true});
+    // What tells of a damaged file stays, and leads to the password.
+    if (m_state.status == VaultStatus::Unlocked)
+        setState({.status = VaultStatus::Locked, .wasOpen = true});
 }
 
 QCoro::Task<std::optional<QString>> VaultNotifier::recoverMasterPassword(QString recoveryCode)
