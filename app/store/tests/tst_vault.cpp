@@ -321,6 +321,19 @@ private Q_SLOTS:
         QCOMPARE(awaited(copy.holders.vault.chooseVaultSetupMode()), VaultSetupMode::LinkCloud);
     }
 
+    // What is saved from then on would have a key that nobody keeps.
+    void staysThrownAwayBehindALateUnlock()
+    {
+        QTemporaryDir folder;
+        saveVault(folder);
+        Copy copy(folder, {});
+        auto unlocking = copy.holders.vault.unlockWithMasterPassword("first password");
+        awaited(copy.holders.vault.startFresh());
+        QVERIFY(!awaited(std::move(unlocking)));
+        QVERIFY(!copy.holders.encryption.isLoaded());
+        QCOMPARE(copy.holders.vault.state().status, VaultStatus::NeedsSetup);
+    }
+
     void writesTheRecoverySheet()
     {
         loadFonts();

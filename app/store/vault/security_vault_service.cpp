@@ -269,7 +269,7 @@ QCoro::Task<bool> SecurityVaultService::unlockWithPassword(QString masterPasswor
     const auto open
         = [payload, masterPassword] { return openVaultPayload(payload, masterPassword); };
     const std::optional<DeviceKey> key = co_await whileAlive(this, onStoreWorker(open));
-    if (!key)
+    if (!key || !isVaultEstablished()) // thrown away meanwhile, and its key with it
         co_return false;
     m_encryption.setKeyMaterial(*key);
     if (!isProvedBy(readColumn("device_key_proof"), m_encryption))
