@@ -61,7 +61,7 @@ JsonPreferences::Content JsonPreferences::read() const
 {
     const QFileInfo info(m_file);
     if (!info.exists() && !info.isSymLink())
-        return {};
+        return {.isLost = true};
     QFile source(m_file);
     if (!source.open(QIODevice::ReadOnly))
         return {.error = u"%1 cannot be read: %2"_s.arg(m_file, source.errorString())};
@@ -74,7 +74,7 @@ JsonPreferences::Content JsonPreferences::read() const
         return {.values = document.object()};
     if (!setAside(m_file))
         return {.error = u"%1 is damaged and cannot be set aside"_s.arg(m_file)};
-    return {.damaged = true};
+    return {.isLost = true};
 }
 
 QString JsonPreferences::save()
@@ -87,7 +87,7 @@ QString JsonPreferences::save()
     Content content = read();
     if (!content.error.isEmpty())
         return content.error;
-    if (content.damaged)
+    if (content.isLost)
         content.values = m_values; // what this program last knew is better than nothing
     for (const QString &name : std::as_const(m_changed)) {
         if (m_values.contains(name))

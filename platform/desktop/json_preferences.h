@@ -22,7 +22,7 @@ private:
     struct Content
     {
         QJsonObject values;
-        bool damaged = false;
+        bool isLost = false; // gone or damaged
         QString error; // not empty when the file is there but cannot be read: it must stay as it is
     };
     Content read() const;

@@ -69,6 +69,12 @@ private Q_SLOTS:
         QCOMPARE(read(file),
                  QByteArray(R"({"autoFormat":false,"language":"id","later":{"kept":[1,null]}})"));
         QCOMPARE(preferences.value("language"), "en"); // until the next start
+
+        // Where somebody has deleted them, nothing but a part would be left.
+        QVERIFY(QFile::remove(file));
+        preferences.setValue("autoFormat", true);
+        QCOMPARE(preferences.save(), "");
+        QCOMPARE(read(file), QByteArray(R"({"autoFormat":true,"language":"en"})"));
     }
 
     void setsADamagedFileAside()
