@@ -77,8 +77,12 @@ QCoro::Task<void> AuthSessionController::restore()
         co_await whileAlive(this, m_storage.removeSession());
         co_return;
     }
-    m_isSaved = true;
-    setSession(saved);
+    if (isOver()) {
+        m_ended = saved;
+    } else {
+        m_isSaved = true;
+        setSession(saved);
+    }
     co_await whileAlive(this, notifyIfSignedOutRemotely());
 }
 
@@ -86,6 +90,7 @@ void AuthSessionController::setSession(const std::optional<AuthSession> &session
 {
     const QString before = userId();
     m_session = session;
+    m_ended.reset();
     if (userId() != before)
         Q_EMIT userIdChanged();
     else
@@ -270,9 +275,24 @@ void AuthSessionController::endByService()
     qCInfo(accountLog, "The account service has ended the session");
     if (const QString error = m_store.preferences.store(overKey, true); !error.isEmpty())
         qCWarning(accountLog, "Noting the end of the session failed: %ls", qUtf16Printable(error));
-    forgetSession();
+    const std::optional<AuthSession> ended = m_session;
+    setSession({});
+    m_ended = ended;
     if (!m_isLeaving)
         m_ui.snackBar.show(m_ui.translator.translate(u"account_over"_s), SnackBar::Danger);
+}
+
+QCoro::Task<void> AuthSessionController::lockIfSignedOutSince()
+{
+    const std::chrono::seconds usualPatience{};
+    bool isLocking = false;
+    try {
+        co_await whileAlive(this, m_requests->renew(m_ended->refreshToken, usualPatience));
+    } catch (const BackendError &error) {
+        isLocking = error.code == signedOutCode;
+    }
+    if (isLocking && m_ended)
+        co_await whileAlive(this, endAndLock());
 }
 
 QCoro::Task<void> AuthSessionController::endAndLock()
@@ -392,6 +412,8 @@ void AuthSessionController::letGo(const AuthSession &session, const QString &dev
 
 QCoro::Task<AuthSessionController::DeviceState> AuthSessionController::checkDeviceSessionValid()
 {
+    if (m_ended)
+        co_await whileAlive(this, lockIfSignedOutSince());
     if (!m_session)
         co_return DeviceState::Live;
     if (m_isLeaving)

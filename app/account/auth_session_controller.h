@@ -132,6 +132,7 @@ private:
     void forgetSession();
     QCoro::Task<QString> endOthers(bool isLocking);
     void endByService();
+    QCoro::Task<void> lockIfSignedOutSince();
     QCoro::Task<void> endAndLock();
     void letGo(const AuthSession &session, const QString &deviceRow) const;
 
@@ -143,6 +144,9 @@ private:
     std::unique_ptr<BackendClient> m_client;
     std::optional<AuthRequests> m_requests;
     std::optional<AuthSession> m_session;
+    // What the service has ended leaves the device open. The user may still sign the device out,
+    // and only this session's token tells of it.
+    std::optional<AuthSession> m_ended;
     // Answers that come late may be about a session of before, also of the same user.
     int m_signIn = 0;
     bool m_isSaved = false;

@@ -26,6 +26,7 @@ private Q_SLOTS:
     void isClosedWhenAnotherDeviceEndsIt();
     void isLockedWheneverItLearnsOfThat_data();
     void isLockedWheneverItLearnsOfThat();
+    void isLockedAlsoWhenItsSessionWasOver();
     void outlivesALostAnswer();
     void heedsNoLateAnswerAboutTheSessionBefore();
     void belongsToWhoSignedInLast();
@@ -275,10 +276,42 @@ void TestAccountSession::isLockedWheneverItLearnsOfThat()
     auto opening = next.vault.refresh();
     account.start();
     awaited(std::move(opening));
-    QTRY_VERIFY(!device.secrets.entries.contains("auth_session"));
+    QTRY_COMPARE(account.isOver(), !isLocked);
+    QTRY_COMPARE(device.secrets.entries.contains("auth_session"), !isLocked);
     QVERIFY(!account.isSignedIn());
     QCOMPARE(next.vault.state().status, isLocked ? VaultStatus::Locked : VaultStatus::Unlocked);
-    QCOMPARE(account.isOver(), !isLocked);
+}
+
+// A new vault leaves the device open. Whoever then signs out all others may have lost this one.
+void TestAccountSession::isLockedAlsoWhenItsSessionWasOver()
+{
+    const QString email = u"bag@example.com"_s;
+    AccountDevice device;
+    device.store.vault.completeSetup(
+        awaited(device.store.vaultService.setUpVault(u"master password"_s)));
+    signInAnew(device.account, email);
+    QTRY_VERIFY(device.secrets.entries.contains("auth_session"));
+    AccountDevice other;
+    awaited(other.account.takeOver(newSession(other.account, email)));
+    QCOMPARE(awaited(other.account.endOtherSessions()), "");
+    QCOMPARE(awaited(device.account.checkDeviceSessionValid()), Controller::DeviceState::Ended);
+    QVERIFY(device.account.isOver());
+
+    StoreHolders next(device.ownFolder.path(), &device.secrets, device.preferences);
+    awaited(next.vault.refresh());
+    Controller account(next, device.ui, nullptr);
+    account.setBackend(testBackendSettings());
+    account.start();
+    QTest::qWait(100);
+    QVERIFY(account.isOver());
+    QCOMPARE(next.vault.state().status, VaultStatus::Unlocked);
+
+    awaited(other.account.lockOtherDevices());
+    for (Controller *running : {&device.account, &account})
+        awaited(running->checkDeviceSessionValid());
+    QCOMPARE(device.store.vault.state().status, VaultStatus::Locked);
+    QCOMPARE(next.vault.state().status, VaultStatus::Locked);
+    QTRY_VERIFY(!device.secrets.entries.contains("auth_session"));
 }
 
 void TestAccountSession::outlivesALostAnswer()
