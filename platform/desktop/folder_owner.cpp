@@ -5,6 +5,7 @@
 #include <QLocalSocket>
 #include <QThread>
 
+#include <algorithm>
 #include <cerrno>
 
 #include <fcntl.h>
@@ -22,10 +23,10 @@ static int openForGood(const QString &path, int flags)
 }
 
 // The path of a socket has room for a hundred letters, so it leads through the open folder.
-static QString socketFolder(const QString &folder)
+static QString socketFolder([[maybe_unused]] int openFolder, const QString &folder)
 {
 #ifdef Q_OS_LINUX
-    return u"/proc/self/fd/%1"_s.arg(openForGood(folder, O_RDONLY | O_DIRECTORY));
+    return u"/proc/self/fd/%1"_s.arg(openFolder);
 #else
     return folder;
 #endif
@@ -36,9 +37,10 @@ FolderOwner::FolderOwner(const QString &folder)
 {
     QDir().mkpath(QFileInfo(folder).path());
     mkdir(QFile::encodeName(folder).constData(), S_IRWXU);
-    // Threads that nobody joins may write until the process is gone, and that lets go of the lock.
-    m_lock = openForGood(folder + "/program.lock"_L1, O_RDWR | O_CREAT);
-    m_address = socketFolder(folder) + "/program.socket"_L1;
+    // Threads that nobody joins may write until the process is gone, and that lets go of the locks.
+    const int openFolder = openForGood(folder, O_RDONLY | O_DIRECTORY);
+    m_locks = {openFolder, openForGood(folder + "/program.lock"_L1, O_RDWR | O_CREAT)};
+    m_address = socketFolder(openFolder, folder) + "/program.socket"_L1;
     connect(&m_server, &QLocalServer::newConnection, this, &FolderOwner::answer);
 }
 
@@ -46,7 +48,7 @@ FolderOwner::Start FolderOwner::start(const QByteArray &activation)
 {
     QElapsedTimer clock;
     clock.start();
-    while (!takeLock()) {
+    while (!takeLocks()) {
         if (showOther(activation))
             return OtherShown;
         if (clock.hasExpired(otherComputer().isEmpty() ? patience : patienceWithOtherComputer))
@@ -58,10 +60,16 @@ FolderOwner::Start FolderOwner::start(const QByteArray &activation)
 }
 
 // A folder that cannot be written has one user, and so has one whose file system knows no locks.
-bool FolderOwner::takeLock() const
+static bool canHold(int lock)
 {
-    return flock(m_lock, LOCK_EX | LOCK_NB) == 0
+    return flock(lock, LOCK_EX | LOCK_NB) == 0
         || (errno != EWOULDBLOCK && errno != EACCES && errno != EINTR);
+}
+
+// A backup that is put back may replace the file, but not the folder. Shares lock files alone.
+bool FolderOwner::takeLocks() const
+{
+    return std::ranges::all_of(m_locks, canHold);
 }
 
 bool FolderOwner::showOther(const QByteArray &activation) const

@@ -29,13 +29,13 @@ Q_SIGNALS:
     void windowWanted(const QByteArray &activation);
 
 private:
-    bool takeLock() const;
+    bool takeLocks() const;
     bool showOther(const QByteArray &activation) const;
     void listen();
     void answer();
 
     const QString m_folder;
-    int m_lock = -1;
+    QList<int> m_locks;
     QString m_address;
     QLocalServer m_server;
 };

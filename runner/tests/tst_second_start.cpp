@@ -58,6 +58,17 @@ private Q_SLOTS:
         QVERIFY2(program.closeWindow(), qPrintable(program.log()));
     }
 
+    // As a backup does that is put back over the files of the program that runs.
+    void outlivesItsFiles()
+    {
+        ProgramProcess program(KORVEL_PROGRAM);
+        QVERIFY(program.start());
+        QVERIFY(QFile::remove(m_data + "/program.lock"));
+        QCOMPARE(QProcess::execute("timeout", {"20", KORVEL_PROGRAM}), 0);
+        QCOMPARE(windows(), 1);
+        QVERIFY2(program.closeWindow(), qPrintable(program.log()));
+    }
+
     void opensOneWindowForManyStarts()
     {
         for (int round = 0; round < 10; ++round) {
