@@ -58,7 +58,7 @@ AppContext::AppContext(std::unique_ptr<PlatformServices> platformServices)
     coverFileDialogs();
     account.endWork = [this] { return endWork(); };
     QObject::connect(&store.vault, &VaultNotifier::erased, &sessions.history,
-                     &QueryHistoryNotifier::loadAll);
+                     &QueryHistoryNotifier::forgetAll);
     QObject::connect(&store.vault, &VaultNotifier::erased, &ui.settings,
                      &SettingsNotifier::resetSync);
     editors.askBeforeClosing(sessions.closing);

@@ -53,6 +53,12 @@ void QueryHistoryNotifier::loadAll()
     loadForConnection({});
 }
 
+void QueryHistoryNotifier::forgetAll()
+{
+    m_unwritten->takeAll();
+    loadAll();
+}
+
 void QueryHistoryNotifier::loadForConnection(const QString &connectionName)
 {
     m_connectionName = connectionName;

@@ -36,6 +36,8 @@ public:
     // The entries may have changed behind this holder.
     void readAgain();
     Q_INVOKABLE void loadAll();
+    // The store was erased, and whatever is still on its way belongs to that.
+    void forgetAll();
     void loadForConnection(const QString &connectionName);
     // Writes it beside the UI thread. Does nothing while the user keeps no history.
     void addEntry(const HistoryEntry &entry);

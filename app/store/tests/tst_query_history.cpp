@@ -118,6 +118,14 @@ private Q_SLOTS:
         add("5");
         history.reset(); // the program ends
         QCOMPARE(stored(), u"5 4 3 2 1"_s);
+
+        history.emplace(fixture.store, preferences, settings, cloud);
+        add("6");
+        fixture.store.eraseTransaction([&fixture] { fixture.store.clearAllData(); });
+        history->forgetAll();
+        QCOMPARE(history->count(), 0);
+        history.reset();
+        QCOMPARE(stored(), QString());
     }
 
     void removedSavedQueriesAreRecordedForSync()
