@@ -4,6 +4,7 @@
 #include "account/avatars.h"
 #include "account/held_session.h"
 #include "flow/flow.h"
+#include "flow/next_signal.h"
 #include "store/profiles/data_owner.h"
 #include "store/store_holders.h"
 #include "ui/ui_holders.h"
@@ -64,6 +65,8 @@ void AuthSessionController::start()
 
 QCoro::Task<void> AuthSessionController::restore()
 {
+    if (m_store.erase.isBegun()) // which takes the session with it
+        co_await whileAlive(this, nextSignal(&m_store.vault, &VaultNotifier::erased));
     const QString text = co_await whileAlive(this, m_storage.readSession());
     const std::optional<AuthSession> saved = AuthSession::fromText(text, m_settings.address);
     // The user may have signed in while a key store was asking for its password.

@@ -17,6 +17,7 @@ private Q_SLOTS:
     void cleanupTestCase() { QCOMPARE(logs.leakedSecret(), QString()); }
 
     void isThereAgainAtTheNextStart();
+    void isGoneWithAnEraseThatBrokeOff();
     void keepsItsSessionWhereTheKeyStoreTakesNone();
     void endsOnlyByTheWordOfTheService_data();
     void endsOnlyByTheWordOfTheService();
@@ -74,6 +75,24 @@ void TestAccountSession::isThereAgainAtTheNextStart()
     third.start();
     QTest::qWait(100);
     QVERIFY(!third.isSignedIn());
+}
+
+void TestAccountSession::isGoneWithAnEraseThatBrokeOff()
+{
+    AccountDevice device;
+    signInAnew(device.account, u"gone@example.com"_s);
+    QTRY_VERIFY(device.secrets.entries.contains("auth_session"));
+    QCOMPARE(device.store.erase.begin(), "");
+
+    StoreHolders next(device.ownFolder.path(), &device.secrets, device.preferences);
+    Controller account(next, device.ui, nullptr);
+    account.setBackend(testBackendSettings());
+    auto opening = next.vault.refresh();
+    account.start();
+    awaited(std::move(opening));
+    QTest::qWait(100);
+    QVERIFY(!account.isSignedIn());
+    QVERIFY(!device.secrets.entries.contains("auth_session"));
 }
 
 void TestAccountSession::keepsItsSessionWhereTheKeyStoreTakesNone()
