@@ -276,8 +276,7 @@ QCoro::Task<void> AuthSessionController::requestRenewal()
 void AuthSessionController::endByService()
 {
     qCInfo(accountLog, "The account service has ended the session");
-    if (const QString error = m_store.preferences.store(overKey, true); !error.isEmpty())
-        qCWarning(accountLog, "Noting the end of the session failed: %ls", qUtf16Printable(error));
+    noteOver(true);
     const std::optional<AuthSession> ended = m_session;
     setSession({});
     m_ended = ended;
@@ -285,17 +284,33 @@ void AuthSessionController::endByService()
         m_ui.snackBar.show(m_ui.translator.translate(u"account_over"_s), SnackBar::Danger);
 }
 
-QCoro::Task<void> AuthSessionController::lockIfSignedOutSince()
+void AuthSessionController::noteOver(const QVariant &isOver)
+{
+    if (const QString error = m_store.preferences.store(overKey, isOver); !error.isEmpty())
+        qCWarning(accountLog, "Noting the end of the session failed: %ls", qUtf16Printable(error));
+}
+
+QCoro::Task<void> AuthSessionController::askAboutEndedSession()
 {
     const std::chrono::seconds usualPatience{};
+    std::optional<AuthSession> renewed;
     bool isLocking = false;
     try {
-        co_await whileAlive(this, m_requests->renew(m_ended->refreshToken, usualPatience));
+        renewed
+            = co_await whileAlive(this, m_requests->renew(m_ended->refreshToken, usualPatience));
     } catch (const BackendError &error) {
         isLocking = error.code == signedOutCode;
     }
-    if (isLocking && m_ended)
+    if (!m_ended)
+        co_return;
+    if (isLocking)
         co_await whileAlive(this, endAndLock());
+    if (!renewed)
+        co_return;
+    // The note of its end came back with a backup.
+    noteOver({});
+    setSession(renewed);
+    co_await whileAlive(this, save(*renewed));
 }
 
 QCoro::Task<void> AuthSessionController::endAndLock()
@@ -416,7 +431,7 @@ void AuthSessionController::letGo(const AuthSession &session, const QString &dev
 QCoro::Task<AuthSessionController::DeviceState> AuthSessionController::checkDeviceSessionValid()
 {
     if (m_ended)
-        co_await whileAlive(this, lockIfSignedOutSince());
+        co_await whileAlive(this, askAboutEndedSession());
     if (!m_session)
         co_return DeviceState::Live;
     if (m_isLeaving)

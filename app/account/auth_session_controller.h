@@ -132,7 +132,8 @@ private:
     void forgetSession();
     QCoro::Task<QString> endOthers(bool isLocking);
     void endByService();
-    QCoro::Task<void> lockIfSignedOutSince();
+    void noteOver(const QVariant &isOver);
+    QCoro::Task<void> askAboutEndedSession();
     QCoro::Task<void> endAndLock();
     void letGo(const AuthSession &session, const QString &deviceRow) const;
 

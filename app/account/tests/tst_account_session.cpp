@@ -69,6 +69,15 @@ void TestAccountSession::isThereAgainAtTheNextStart()
     QVERIFY(!elsewhere.isSignedIn());
     QVERIFY(device.secrets.entries.contains("auth_session"));
 
+    // Preferences from a backup may tell of an end that is long past.
+    device.preferences.values["account_session_over"] = true;
+    backend.stopFailing();
+    Controller restored(device.store, device.ui, nullptr);
+    restored.setBackend(testBackendSettings());
+    restored.start();
+    QTRY_COMPARE(restored.email(), "daily@example.com");
+    QVERIFY(!device.preferences.values.contains("account_session_over"));
+
     device.secrets.entries["auth_session"] = "rubbish";
     Controller third(device.store, device.ui, nullptr);
     third.setBackend(testBackendSettings());
