@@ -39,7 +39,7 @@ FolderOwner::FolderOwner(const QString &folder)
     mkdir(QFile::encodeName(folder).constData(), S_IRWXU);
     // Threads that nobody joins may write until the process is gone, and that lets go of the locks.
     const int openFolder = openForGood(folder, O_RDONLY | O_DIRECTORY);
-    m_locks = {openFolder, openForGood(folder + "/program.lock"_L1, O_RDWR | O_CREAT)};
+    m_locks = {openForGood(folder + "/program.lock"_L1, O_RDWR | O_CREAT), openFolder};
     m_address = socketFolder(openFolder, folder) + "/program.socket"_L1;
     connect(&m_server, &QLocalServer::newConnection, this, &FolderOwner::answer);
 }
