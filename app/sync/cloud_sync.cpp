@@ -8,6 +8,7 @@
 #include "store/vault/earlier_passwords.h"
 #include "store/vault/secret_entries.h"
 #include "sync/cloud_time.h"
+#include "sync/fingerprints.h"
 #include "sync/sync_log.h"
 #include "sync/sync_wait.h"
 #include "ui/ui_holders.h"
@@ -347,7 +348,9 @@ void CloudSync::countMissingAsNew()
                     continue;
                 state.isDirty = true;
                 state.notedTime = QString();
-                state.seen = QString();
+                Fingerprints seen(state.seen);
+                seen.noted.clear();
+                state.seen = seen.stored();
                 kind->writeState(database, state);
             }
         }

@@ -22,6 +22,7 @@ public:
     // Of the versions that were sent since, whose answers have not come.
     QStringList sent;
 
+    bool isFromBefore(qint64 time) const { return time > 0 && time < sealedAt; }
     // For the next version. A clock may be slow, and others have to see which one is the later.
     qint64 nextSealTime() const;
 

@@ -25,17 +25,20 @@ PasswordChange::PasswordChange(PassWork &work, BackendClient &client, VaultAgree
 // may be an earlier one, if it was restored.
 static std::optional<QJsonObject> latestHere(const SyncKind &kind,
                                              const std::optional<StoredEntry> &here,
-                                             const QString &cloudTime, const DeviceKey &deviceKey)
+                                             const QString &cloudTime, qint64 sealedAt,
+                                             const DeviceKey &deviceKey)
 {
-    if (!here || here->state.isDeleted || here->state.notedTime.isNull()
-        || isBefore(here->state.notedTime, cloudTime))
+    if (!here || here->state.isDeleted || here->state.notedTime.isNull())
+        return std::nullopt;
+    const Fingerprints seen(here->state.seen);
+    if (isBefore(here->state.notedTime, cloudTime) && !seen.isFromBefore(sealedAt))
         return std::nullopt;
     EncryptionService encryption;
     encryption.setKeyMaterial(deviceKey);
     try {
         const QJsonObject content = kind.contentOf(here->values, encryption);
-        const bool isUnchanged = !kind.canChange()
-            || Fingerprints(here->state.seen).noted == fingerprintOf(content, deviceKey.key);
+        const bool isUnchanged
+            = !kind.canChange() || seen.noted == fingerprintOf(content, deviceKey.key);
         return isUnchanged ? std::optional(content) : std::nullopt;
     } catch (const StoreError &) {
         return std::nullopt;
@@ -55,21 +58,19 @@ static QList<Outgoing> sealAnew(SqliteDatabase &database, const DeletedQueries &
         const QString id = row["id"_L1].toString();
         const QString time = row["updated_at"_L1].toString();
         const auto here = kind.find(database, deleted, id);
-        auto content = latestHere(kind, here, time, keys.deviceKey);
-        if (!content && opened && (opened->proof.holds || !needsProof))
-            content = opened->content;
-        // A kind that is switched off may have gone on in the account.
-        Fingerprints seen(here ? here->state.seen : QString());
-        if (opened)
-            seen.sealedAt = std::max(seen.sealedAt, opened->proof.sealedAt);
+        qint64 sealedAt = opened ? opened->proof.sealedAt : 0;
+        auto content = latestHere(kind, here, time, sealedAt, keys.deviceKey);
         if (content)
-            messages.append(
-                {.verb = Outgoing::SealAnew,
-                 .kind = &kind,
-                 .name = kind.nameOf(*content),
-                 .replacedTime = time,
-                 .row = kind.seal(id, *content, keys.sealing.first(), seen.nextSealTime()),
-                 .sent = {.id = id}});
+            sealedAt = Fingerprints(here->state.seen).nextSealTime();
+        else if (opened && (opened->proof.holds || !needsProof))
+            content = opened->content; // keeps its time: it may be an earlier version
+        if (content)
+            messages.append({.verb = Outgoing::SealAnew,
+                             .kind = &kind,
+                             .name = kind.nameOf(*content),
+                             .replacedTime = time,
+                             .row = kind.seal(id, *content, keys.sealing.first(), sealedAt),
+                             .sent = {.id = id}});
     }
     return messages;
 }

@@ -129,7 +129,7 @@ private:
             return m_entry.here ? There::Seen : There::New;
         if (m_there.fingerprint == m_here.fingerprint)
             return There::Same;
-        if (m_there.sealedAt > 0 && m_there.sealedAt < m_seen.sealedAt)
+        if (m_seen.isFromBefore(m_there.sealedAt))
             return There::Earlier;
         return m_seen.knows(m_there.fingerprint) ? There::Seen : There::New;
     }

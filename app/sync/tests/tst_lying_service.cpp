@@ -126,6 +126,17 @@ public:
         ++m_lies;
     }
 
+    // Whole and with their proofs, so that only who knows the later ones can tell.
+    void answerWithEarlierVersions() const
+    {
+        for (const SyncKind *kind : SyncKind::all()) {
+            const QString columns = columnsOf(*kind).join(u", "_s);
+            if (columns.contains("encrypted_"_L1))
+                ask(u"UPDATE %1 n SET (%2) = (SELECT %2 FROM before_%1 o WHERE o.id = n.id)"
+                    " WHERE id IN (SELECT id FROM before_%1)"_s.arg(kind->cloudTable, columns));
+        }
+    }
+
     QString password() const { return m_writerData.password; }
 
     // Nobody takes anything that the writer has not written.
@@ -247,6 +258,8 @@ private Q_SLOTS:
     void changesEachSealedColumn();
     void changesWhatStandsInTheClear();
     void answersWithEarlierVersions();
+    void answersAChangeOfPasswordWithEarlierVersions();
+    void answersAnUploadWithEarlierVersions();
     void cutsTheProofsOff();
     void leadsNoPasswordElsewhere();
 };
@@ -297,17 +310,42 @@ void TestLyingService::changesWhatStandsInTheClear()
     account.check();
 }
 
-// Whole and with their proofs, so that only who knows the later ones can tell.
 void TestLyingService::answersWithEarlierVersions()
 {
     SyncedAccount account;
-    for (const SyncKind *kind : SyncKind::all()) {
-        const QString columns = account.columnsOf(*kind).join(u", "_s);
-        if (columns.contains("encrypted_"_L1))
-            account.ask(u"UPDATE %1 n SET (%2) = (SELECT %2 FROM before_%1 o WHERE o.id = n.id)"
-                        " WHERE id IN (SELECT id FROM before_%1)"_s.arg(kind->cloudTable, columns));
-    }
+    account.answerWithEarlierVersions();
     account.check(); // the later ones are in the account again
+}
+
+// Sealed anew, they would pass for the latest.
+void TestLyingService::answersAChangeOfPasswordWithEarlierVersions()
+{
+    SyncedAccount account;
+    account.answerWithEarlierVersions();
+    SettingsNotifier &settings = account.writer.ui.settings;
+    settings.setSyncConnections(false);
+    settings.setSyncSshClients(false);
+    settings.setSyncKeys(false);
+    settings.setSyncStorageHosts(false);
+    account.writer.setPassword(u"another password"_s);
+    awaited(account.writer.sync.syncNow());
+    DeviceData newData;
+    newData.password = account.password();
+    SyncDevice newcomer(newData);
+    account.signIn(newcomer);
+    QCOMPARE(newcomer.content(), account.content);
+}
+
+void TestLyingService::answersAnUploadWithEarlierVersions()
+{
+    SyncedAccount account;
+    account.ask(u"DELETE FROM connections WHERE id IN (SELECT id FROM before_connections)"_s);
+    awaited(account.reader.sync.syncNow());
+    QCOMPARE(account.reader.sync.status().missingCount, names.size());
+    account.ask(u"INSERT INTO connections SELECT * FROM before_connections"_s);
+    account.reader.sync.uploadMissing();
+    awaited(account.reader.sync.syncNow());
+    QCOMPARE(account.reader.content(), account.content);
 }
 
 // As an earlier version of the program would write it, with a copy of the vault that asks for none.
