@@ -8,7 +8,6 @@
 #include "store/vault/earlier_passwords.h"
 #include "store/vault/secret_entries.h"
 #include "sync/cloud_time.h"
-#include "sync/fingerprints.h"
 #include "sync/sync_log.h"
 #include "sync/sync_wait.h"
 #include "ui/ui_holders.h"
@@ -343,15 +342,9 @@ void CloudSync::countMissingAsNew()
     SqliteDatabase &database = m_store.store.database();
     m_store.store.transaction([&] {
         for (const SyncKind *kind : SyncKind::all()) {
-            for (EntryState state : kind->states(database, m_store.preferences)) {
-                if (!m_missing.contains(entryKey(*kind, state.id)))
-                    continue;
-                state.isDirty = true;
-                state.notedTime = QString();
-                Fingerprints seen(state.seen);
-                seen.noted.clear();
-                state.seen = seen.stored();
-                kind->writeState(database, state);
+            for (const EntryState &state : kind->states(database, m_store.preferences)) {
+                if (m_missing.contains(entryKey(*kind, state.id)))
+                    kind->writeState(database, asNeverSynced(state));
             }
         }
     });

@@ -61,9 +61,12 @@ static QList<Outgoing> sealAnew(SqliteDatabase &database, const DeletedQueries &
         qint64 sealedAt = opened ? opened->proof.sealedAt : 0;
         auto content = latestHere(kind, here, time, sealedAt, keys.deviceKey);
         if (content)
-            sealedAt = Fingerprints(here->state.seen).nextSealTime();
+            sealedAt = Fingerprints(here->state.seen).sealedAt;
         else if (opened && (opened->proof.holds || !needsProof))
-            content = opened->content; // keeps its time: it may be an earlier version
+            content = opened->content;
+        // It stays the version that it was, which may be an earlier one.
+        if (sealedAt == 0)
+            sealedAt = QDateTime::currentSecsSinceEpoch();
         if (content)
             messages.append({.verb = Outgoing::SealAnew,
                              .kind = &kind,

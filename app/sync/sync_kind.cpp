@@ -1,9 +1,20 @@
 #include "sync/sync_kind.h"
 
+#include "sync/fingerprints.h"
 #include "sync/profile_kind.h"
 #include "sync/saved_query_kind.h"
 
 using namespace Qt::StringLiterals;
+
+EntryState asNeverSynced(EntryState state)
+{
+    Fingerprints seen(state.seen);
+    seen.noted.clear();
+    state.seen = seen.stored();
+    state.notedTime.clear();
+    state.isDirty = true;
+    return state;
+}
 
 std::span<const SyncKind *const> SyncKind::all()
 {

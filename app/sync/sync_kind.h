@@ -26,6 +26,9 @@ struct EntryState
     bool operator==(const EntryState &) const = default;
 };
 
+// The same where the account has lost the version that was noted.
+EntryState asNeverSynced(EntryState state);
+
 // An entry with the values of its columns as they stand in the file.
 struct StoredEntry
 {

@@ -38,11 +38,15 @@ struct SyncPass::Table
             states, [](const EntryState &state) { return !state.notedTime.isNull(); });
     }
 
+    bool isEarlierThere(const EntryState &state) const
+    {
+        return isBefore(times.value(state.id), state.notedTime);
+    }
+
     bool hasEarlierVersion() const
     {
-        return std::ranges::any_of(states, [this](const EntryState &state) {
-            return isBefore(times.value(state.id), state.notedTime);
-        });
+        return std::ranges::any_of(
+            states, [this](const EntryState &state) { return isEarlierThere(state); });
     }
 
     // Something is missing there, or was changed by another device.
@@ -141,8 +145,10 @@ QCoro::Task<void> SyncPass::synchronise()
         co_await readStates();
     co_await std::move(versions);
     // Others may know nothing of the vault that this device had before.
-    if (std::ranges::any_of(m_tables, &Table::hasEarlierVersion))
+    if (std::ranges::any_of(m_tables, &Table::hasEarlierVersion)) {
         co_await m_vaults.beginAnew();
+        co_await noteLosses();
+    }
     std::erase_if(m_tables, [](const Table &table) { return !table.isWanted; });
     agreeAboutNewKinds();
     for (Table &table : m_tables)
@@ -163,6 +169,29 @@ QCoro::Task<void> SyncPass::synchronise()
     noteProven();
     if (hadEarlierPassword(m_store.preferences))
         co_await finishPasswordChange();
+}
+
+// Of the kinds that are switched off. Nothing is sent over their earlier versions, which would tell
+// each pass anew that the account was restored.
+QCoro::Task<void> SyncPass::noteLosses()
+{
+    for (const Table &table : m_tables) {
+        if (table.isWanted || !table.hasEarlierVersion())
+            continue;
+        QList<EntryState> lost;
+        std::ranges::copy_if(table.states, std::back_inserter(lost),
+                             [&table](const auto &state) { return table.isEarlierThere(state); });
+        const auto note = [kind = table.kind, lost, deleted = DeletedQueries(m_store.preferences)](
+                              SqliteDatabase &database) {
+            for (const EntryState &state : lost) {
+                const auto now = kind->find(database, deleted, state.id);
+                if (now && now->state == state) // else the next pass does
+                    kind->writeState(database, asNeverSynced(state));
+            }
+            return true;
+        };
+        co_await m_work.write(note);
+    }
 }
 
 // Behind all else: a version that is sealed anew has a new time, whatever it holds.

@@ -65,6 +65,7 @@ private:
     QList<const SyncKind *> kinds() const;
     void noteProven();
     void agreeAboutNewKinds();
+    QCoro::Task<void> noteLosses();
     QCoro::Task<void> finishPasswordChange();
     QCoro::Task<void> readStates();
     QCoro::Task<void> findUnreadable();

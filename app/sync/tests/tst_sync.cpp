@@ -761,6 +761,18 @@ void TestSync::followsAnotherPassword()
     c.signIn(email);
     awaited(c.sync.syncNow());
     QCOMPARE(c.content(), a.content());
+
+    // However often that happens, what is saved behind it is the later version.
+    for (int number = 3; number < 20; ++number) {
+        c.setPassword(u"password %1"_s.arg(number));
+        awaited(c.sync.syncNow());
+    }
+    a.setPassword(dataC.password, awaited(a.store.cloud.vault->opens(dataC.password)));
+    awaited(a.sync.syncNow());
+    c.changeSecret(id, u"3"_s);
+    awaited(c.sync.syncNow());
+    awaited(a.sync.syncNow());
+    QCOMPARE(a.connections(), QStringList(u"Shop 3"_s));
 }
 
 void TestSync::tellsWhereANewPasswordHolds()
@@ -900,12 +912,17 @@ void TestSync::keepsWhatARestoredAccountHasLost()
     const QString changed = devices.a.saveConnection(u"Changed"_s, u"1"_s);
     for (const QString &name : {u"1"_s, u"2"_s, u"3"_s})
         devices.a.saveConnection(name, u"x"_s);
+    devices.a.store.sshKeys.addKey({{"name", "Key"}, {"private_key", "k"}});
     devices.syncBoth();
     backend.backUp(userId);
     devices.a.changeSecret(changed, u"2"_s);
     devices.a.saveConnection(u"New"_s, u"x"_s);
     devices.a.store.folders.addFolder(u"New"_s, u"connection"_s);
+    backend.query(u"UPDATE ssh_keys SET updated_at = now() WHERE user_id = '%1'"_s.arg(userId));
     devices.syncBoth();
+    // What is switched off goes on telling it, and that must count once.
+    for (SyncDevice *device : {&devices.a, &devices.b})
+        device->ui.settings.setSyncKeys(false);
     backend.restore(userId);
 
     // The link breaks off when nothing but the earlier version has been sent over.
