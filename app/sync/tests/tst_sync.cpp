@@ -862,7 +862,8 @@ void TestSync::finishesAChangeOfPassword()
     backend.fail(u"/rest"_s, TestBackend::CutBeforeTheWork, 0, 9999);
     awaited(device.sync.syncNow());
     backend.stopFailing();
-    const OnlyHere before = awaited(device.sync.onlyHere());
+    OnlyHere before; // the first request may take a link that was just cut
+    QTRY_VERIFY(!(before = awaited(device.sync.onlyHere())).isUnsure);
     QCOMPARE(before.switchedOff, QStringList());
     QCOMPARE(before.canUpload, before.count > 0);
     // What is told to be in the account opens there.
