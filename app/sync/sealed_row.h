@@ -7,9 +7,9 @@
 
 // The rows of the account. Their "encrypted_" columns are sealed under the master password, in a
 // form that other devices read. It begins with a start vector that need not be random, only new and
-// unforeseen: here it tells when the row was sealed, and proves that nothing in it has changed
-// since, what stands in the clear included. Else the account service could lead a password to its
-// own host.
+// unforeseen: here it tells when that version was first sealed, and proves that nothing in it has
+// changed since, what stands in the clear included. Else the account service could lead a password
+// to its own host.
 
 // The master password, with the key of the proofs.
 struct SealingKey

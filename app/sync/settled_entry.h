@@ -53,7 +53,7 @@ struct SettledEntry
     std::optional<StoredEntry> older; // a version that becomes an entry of its own
     QList<Outgoing> outgoing;
     bool isUnreadable = false; // here, so that it cannot be sent
-    bool isSealedAnew = false; // it had no proof
+    bool isSealedAnew = false; // it did not open, or had no proof
     bool isUnproven = false; // there, so that it stays there
 };
 

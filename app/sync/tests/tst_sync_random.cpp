@@ -7,6 +7,7 @@
 #include <QJsonDocument>
 #include <QLoggingCategory>
 #include <QRandomGenerator>
+#include <QRegularExpression>
 
 using namespace Qt::StringLiterals;
 
@@ -31,10 +32,11 @@ static Q_LOGGING_CATEGORY(walkLog, "korvel.walk", QtInfoMsg)
 class RandomWalk
 {
 public:
-    RandomWalk(int seed, int deviceCount, bool hasAccountSteps)
+    RandomWalk(int seed, int deviceCount, bool hasAccountSteps, bool isFromBefore)
         : m_random(seed)
         , m_email(u"random%1@example.com"_s.arg(seed))
         , m_hasAccountSteps(hasAccountSteps)
+        , m_isFromBefore(isFromBefore)
     {
         m_userId = TestBackend::instance().addAccount(m_email, testAccountPassword());
         for (int place = 0; place < deviceCount; ++place) {
@@ -46,8 +48,11 @@ public:
 
     void run(int steps)
     {
-        for (int step = 0; step < steps; ++step)
+        for (int step = 0; step < steps; ++step) {
+            if (m_isFromBefore && step == steps / 2)
+                forgetProofs();
             takeStep();
+        }
     }
 
     void settle()
@@ -115,6 +120,8 @@ public:
                 QFAIL(qPrintable(save + u" is lost"_s));
         }
         for (const auto &device : m_devices) {
+            if (m_isFromBefore) // the account is told once that it has all proofs
+                awaited(device->sync.syncNow());
             const qsizetype before = countSyncRequests();
             awaited(device->sync.syncNow());
             QCOMPARE(countSyncRequests() - before, 7);
@@ -540,6 +547,51 @@ private:
         return saves;
     }
 
+    // As an earlier version of the program has left the account and the devices.
+    void forgetProofs()
+    {
+        QString changes = u"SET session_replication_role = replica;"_s; // the times stay
+        readAccount([&](const SyncKind &kind, const QJsonObject &row) {
+            const auto password = std::ranges::find_if(m_passwords, [&](const QString &one) {
+                const auto opened = kind.open(row, SealingKey(one));
+                return opened && opened->proof.holds;
+            });
+            for (auto column = row.begin(); column != row.end(); ++column) {
+                if (password == m_passwords.end() || !column.key().startsWith("encrypted_"_L1)
+                    || column->toString().isEmpty())
+                    continue;
+                const QString text = decryptWithPassphrase(column->toString(), *password);
+                changes += u"UPDATE %1 SET %2 = '%3' WHERE id = '%4';"_s.arg(
+                    kind.cloudTable, column.key(), encryptWithPassphrase(text, *password),
+                    row["id"].toString());
+            }
+        });
+        const QString copy = TestBackend::instance().query(
+            u"SELECT encrypted_vault_payload FROM vault_recovery_backups WHERE user_id = '%1'"_s
+                .arg(m_userId));
+        for (const QString &password : std::as_const(m_passwords)) {
+            if (const auto vaultId = vaultIdIn(copy.trimmed(), password))
+                changes += u"UPDATE vault_recovery_backups SET encrypted_vault_payload = '%1'"
+                           " WHERE user_id = '%2';"_s.arg(
+                               sealAccountPayload(generateDeviceKeyMaterial(), password, *vaultId),
+                               m_userId);
+        }
+        TestBackend::instance().query(changes);
+        static const QRegularExpression sealTime(u"@\\d+"_s);
+        for (const auto &device : m_devices) {
+            tell(*device, u"gets the version with proofs"_s);
+            device->preferences.values.remove(u"sync_proven_kinds_"_s + m_userId);
+            SqliteDatabase &database = device->store.store.database();
+            for (const SyncKind *kind : SyncKind::all()) {
+                for (EntryState state : kind->states(database, device->preferences)) {
+                    state.seen.remove(sealTime);
+                    if (kind->canChange())
+                        kind->writeState(database, state);
+                }
+            }
+        }
+    }
+
     // Whatever password seals it.
     QSet<QString> secretsInAccount()
     {
@@ -687,6 +739,7 @@ private:
     const QString m_email;
     QString m_userId;
     const bool m_hasAccountSteps;
+    const bool m_isFromBefore; // half of the walk was in a version that gave no proofs
     std::vector<std::unique_ptr<DeviceData>> m_data;
     std::vector<std::unique_ptr<SyncDevice>> m_devices;
     Saves m_saves;
@@ -726,7 +779,7 @@ private Q_SLOTS:
     void losesNothing()
     {
         QFETCH(int, seed);
-        RandomWalk walk(seed, 1 + seed % 3, seed % 4 != 0);
+        RandomWalk walk(seed, 1 + seed % 3, seed % 4 != 0, seed % 5 == 0);
         walk.run(m_isSearch ? 40 : 20);
         if (!QTest::currentTestFailed())
             walk.settle();
