@@ -282,14 +282,21 @@ Reply SignInService::sendRecoveryCode(const QJsonObject &body)
     return jsonReply(200, {});
 }
 
+// Six digits are soon guessed by whoever may try them all.
+static constexpr int mostWrongCodes = 10;
+
 Reply SignInService::verify(const QJsonObject &body)
 {
     const QString type = body.value(u"type"_s).toString();
     const QString email = body.value(u"email"_s).toString();
-    const Code code = m_codes.value(type + email);
+    Code &known = m_codes[type + email];
+    const Code code = known;
     if (code.text.isEmpty() || code.text != body.value(u"token"_s).toString()
-        || code.end < QDateTime::currentDateTimeUtc())
+        || code.end < QDateTime::currentDateTimeUtc()) {
+        if (++known.wrongTries == mostWrongCodes)
+            known = {};
         return refusal(403, u"otp_expired"_s, u"Token has expired or is invalid"_s);
+    }
     m_codes.remove(type + email);
     if (type != u"email_change")
         return newSession(code.userId);
@@ -402,15 +409,22 @@ Reply SignInService::changeFactor(User &user, const QString &sessionId, const Re
     if (m_challenges.take(body.value(u"challenge_id"_s).toString()) != factor->id)
         return refusal(400, u"mfa_challenge_expired"_s, u"MFA challenge has expired"_s);
     m_secrets.append(body.value(u"code"_s).toString());
+    if (factor->restsUntil > QDateTime::currentDateTimeUtc())
+        return refusal(429, u"over_request_rate_limit"_s, u"Too many wrong codes"_s);
     const qint64 now = QDateTime::currentSecsSinceEpoch() / 30;
     for (const qint64 step : {now, now - 1, now + 1}) {
         if (factor->usedSteps.contains(step)
             || timedCode(factor->secret, step) != body.value(u"code"_s).toString())
             continue;
         factor->usedSteps.append(step);
+        factor->wrongCodes = 0;
         factor->isVerified = true;
         session.level = u"aal2"_s;
         return sessionReply(sessionId);
+    }
+    if (++factor->wrongCodes == mostWrongCodes) {
+        factor->wrongCodes = 0;
+        factor->restsUntil = QDateTime::currentDateTimeUtc().addSecs(15 * 60);
     }
     return refusal(422, u"mfa_verification_failed"_s, u"Invalid TOTP code entered"_s);
 }

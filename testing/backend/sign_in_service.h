@@ -38,6 +38,8 @@ private:
         QByteArray secret;
         bool isVerified = false;
         QList<qint64> usedSteps;
+        int wrongCodes = 0; // in a row
+        QDateTime restsUntil;
     };
     struct User
     {
@@ -68,6 +70,7 @@ private:
         QString userId;
         QString text;
         QDateTime end;
+        int wrongTries = 0;
     };
 
     User *userWithEmail(const QString &email);

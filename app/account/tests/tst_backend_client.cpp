@@ -139,6 +139,9 @@ void TestBackendClient::givesNothingForTheMailedCodeAlone()
     QCOMPARE(failureOf(requests.enrollTotpFactor()), refused);
     awaited(client.insert(ActFor::User, TableRows(u"support_tickets"_s), {{"title", "Lost"}}));
     tokens.token = half;
+    for (int guess = 0; guess < 10; ++guess)
+        QCOMPARE(failureOf(requests.verifyMfaCode({factor}, u"none"_s)), u"refused 422"_s);
+    QCOMPARE(failureOf(requests.verifyMfaCode({factor}, authenticatorCode(key))), u"refused 429"_s);
     awaited(requests.logOut(AuthRequests::ThisSession));
 }
 
