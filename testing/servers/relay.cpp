@@ -14,8 +14,7 @@ struct Relay::Link : QObject
 Relay::Relay(quint16 serverPort)
     : m_serverPort(serverPort)
 {
-    if (!m_listener.listen(QHostAddress::LocalHost))
-        throw std::runtime_error(m_listener.errorString().toStdString());
+    takeLinks();
     connect(&m_listener, &QTcpServer::newConnection, this, &Relay::accept);
 }
 
@@ -33,6 +32,13 @@ void Relay::cutAll()
 {
     for (Link *link : m_links)
         cut(*link);
+}
+
+void Relay::takeLinks()
+{
+    if (!m_listener.listen(QHostAddress::LocalHost, m_port))
+        throw std::runtime_error(m_listener.errorString().toStdString());
+    m_port = m_listener.serverPort();
 }
 
 bool Relay::isStalled() const

@@ -18,13 +18,15 @@ public:
 
     explicit Relay(quint16 serverPort);
 
-    quint16 port() const { return m_listener.serverPort(); }
+    quint16 port() const { return m_port; }
 
     // One fault to come, on the first link where the text passes, or that many bytes.
     void breakAfter(Direction direction, const QByteArray &text, Fault fault);
     void breakAfter(Direction direction, qint64 bytes, Fault fault);
 
     void cutAll(); // now
+    void refuseLinks() { m_listener.close(); } // new ones
+    void takeLinks(); // again, at the same port
     bool isStalled() const; // any link
     qint64 bytesToServer() const { return m_bytesToServer; } // of all links
 
@@ -45,6 +47,7 @@ private:
     };
 
     const quint16 m_serverPort;
+    quint16 m_port = 0;
     QTcpServer m_listener;
     QList<Link *> m_links;
     std::optional<Trigger> m_trigger;

@@ -491,23 +491,52 @@ FtpStorageAdapter::Ending FtpStorageAdapter::rename(const QString &from, const Q
     return command({"RNFR " + bytesOfName(from), "RNTO " + bytesOfName(to)});
 }
 
-FtpStorageAdapter::Ending FtpStorageAdapter::putInPlace(const QString &part, const QString &path,
-                                                        const QString &aside)
+static QString asidePathOf(const QString &path)
+{
+    return joinRemotePath(remoteFolderOf(path), asideNameOf(remoteNameOf(path)));
+}
+
+FtpStorageAdapter::Ending FtpStorageAdapter::putInPlace(const QString &part, const QString &path)
 {
     const Ending first = rename(part, path);
     // A folder of that name is nothing that a file may replace.
     if (first.isOk() || isLost(first) || !stateOf(path))
         return first;
-    const Ending moved = rename(path, aside);
-    if (!moved.isOk())
-        return isLost(moved) ? moved : first; // whoever cleans up after a loss looks for it
     // The server renames over no file. The one before is out of its place for a moment only.
-    const Ending second = rename(part, path);
-    if (second.isOk())
-        command({"DELE " + bytesOfName(aside)});
-    else
-        rename(aside, path);
-    return second;
+    const QString aside = asidePathOf(path);
+    command({"*DELE " + bytesOfName(aside)}); // of an earlier try: the file is there
+    const auto throwIfLost = [&](const Ending &ending) {
+        if (isLost(ending))
+            fail("FTP: Failed to upload to "_L1 + path, ending);
+    };
+    try {
+        const Ending moved = rename(path, aside);
+        throwIfLost(moved);
+        if (!moved.isOk())
+            return first;
+        const Ending second = rename(part, path);
+        throwIfLost(second);
+        if (!second.isOk())
+            throwIfLost(rename(aside, path));
+        else
+            command({"DELE " + bytesOfName(aside)});
+        return second;
+    } catch (const StorageError &error) {
+        throw StorageError(error.text() + u'.' + whereIsTheFile(remoteNameOf(path)), error.kind);
+    }
+}
+
+// The connection of an earlier upload may have broken off while the file was out of its place.
+// False when it was not.
+bool FtpStorageAdapter::putBack(const QString &path)
+{
+    const QString aside = asidePathOf(path);
+    if (!hasFile(aside))
+        return false;
+    const Ending ending = rename(aside, path);
+    if (isLost(ending))
+        fail("FTP: Failed to put back "_L1 + path, ending);
+    return ending.isOk();
 }
 
 // What lies under the path itself. None also where the server does not say it as "ls -l" does.
@@ -569,7 +598,7 @@ bool FtpStorageAdapter::storeAside(const Place &place, QIODevice &from, const QS
             if (place.before && place.before->permissions)
                 command({"*SITE CHMOD " + QByteArray::number(*place.before->permissions, 8) + ' '
                          + bytesOfName(part)});
-            ending = putInPlace(part, place.path, joinRemotePath(folder, asideNameOf(id)));
+            ending = putInPlace(part, place.path);
         }
     } catch (const StorageError &error) {
         if (error.kind != StorageError::Lost && !m_link.closed.isCancelled())
@@ -597,7 +626,7 @@ void FtpStorageAdapter::upload(const QString &path, QIODevice &from, const QStri
         throw StorageError(u"FTP: There is a folder of the name "_s + path);
     // Most files are new, and STAT would look for them in the whole folder.
     const QByteArray time = '\n' + command({"*MDTM " + bytesOfName(path)}).replies;
-    const bool isNew = !time.contains("\n213 ");
+    const bool isNew = !time.contains("\n213 ") && !putBack(path);
     const Place place = isNew ? Place{path, {}} : placeOf(path);
     if (!m_dropBoxes.contains(place.folder())) {
         if (storeAside(place, from, id, progress))
@@ -652,10 +681,9 @@ void FtpStorageAdapter::cleanUpAfter(const QString &path, const QString &id)
 {
     try {
         const Place place = placeOf(path);
-        const QString aside = joinRemotePath(place.folder(), asideNameOf(id));
         // Only a server that renames over no file has one, so this cannot replace the new file.
-        if (!rename(aside, place.path).isOk() && stateOf(place.path))
-            command({"DELE " + bytesOfName(aside)});
+        if (!putBack(place.path) && stateOf(place.path))
+            command({"*DELE " + bytesOfName(asidePathOf(place.path))});
         command({"DELE " + bytesOfName(joinRemotePath(place.folder(), partNameOf(id)))});
     } catch (const StorageError &) {
         // The next try writes over what is left.

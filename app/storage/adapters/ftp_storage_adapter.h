@@ -56,7 +56,8 @@ private:
     Ending store(const QString &path, QIODevice &from, TransferProgress &progress);
     void waitForTicket(const CurlRequest &request);
     Ending rename(const QString &from, const QString &to);
-    Ending putInPlace(const QString &part, const QString &path, const QString &aside);
+    Ending putInPlace(const QString &part, const QString &path);
+    bool putBack(const QString &path);
     bool storeAside(const Place &place, QIODevice &from, const QString &id,
                     TransferProgress &progress);
 

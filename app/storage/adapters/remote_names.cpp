@@ -112,9 +112,18 @@ QString partNameOf(const QString &transferId)
     return u".korvel-"_s + transferId.left(8) + u".part"_s;
 }
 
-QString asideNameOf(const QString &transferId)
+QString asideNameOf(const QString &name)
 {
-    return u".korvel-"_s + transferId.left(8) + u".old"_s;
+    // The end of the name stays: a web server must go on running a script, and not show its text.
+    static const QByteArray mark = ".korvel-old-";
+    static constexpr qsizetype longestName = 255;
+    return textOfName(mark + bytesOfName(name).right(longestName - mark.size()));
+}
+
+QString whereIsTheFile(const QString &name)
+{
+    return u" If \"%1\" is missing now, it is called \"%2\" until the next upload puts it back."_s
+        .arg(name, asideNameOf(name));
 }
 
 void sortEntries(QList<RemoteEntry> &entries)

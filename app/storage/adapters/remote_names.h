@@ -22,8 +22,11 @@ void refuseLineBreaks(const QString &path);
 
 // The name under which a file lies in its folder until it is complete.
 QString partNameOf(const QString &transferId);
-// Where the file before it waits on servers that rename over none.
-QString asideNameOf(const QString &transferId);
+// Where a file waits for the one that replaces it, on servers that rename over none. Any later
+// upload to the name finds it there.
+QString asideNameOf(const QString &name);
+// For the user, when nobody knows whether the file is back in its place.
+QString whereIsTheFile(const QString &name);
 
 // Folders first, then by name without case.
 void sortEntries(QList<RemoteEntry> &entries);

@@ -145,9 +145,10 @@ SftpStorageAdapter::Place SftpStorageAdapter::placeOf(const QString &path, const
     place.before = own && own->isLink() ? m_client->attributes(place.target) : own;
     if (place.before && place.before->isFolder())
         throw SftpError(SftpError::Failure, "There is a folder of this name");
-    place.folder = place.target.first(place.target.lastIndexOf('/') + 1);
+    const qsizetype name = place.target.lastIndexOf('/') + 1;
+    place.folder = place.target.first(name);
     place.part = place.folder + bytesOfName(partNameOf(id));
-    place.aside = place.folder + bytesOfName(asideNameOf(id));
+    place.aside = place.folder + bytesOfName(asideNameOf(textOfName(place.target.sliced(name))));
     return place;
 }
 
@@ -192,8 +193,24 @@ void SftpStorageAdapter::putInPlace(const Place &place)
             || !m_client->ownAttributes(place.target))
             throw;
     }
-    // The server renames over no file. The one before is out of its place for a moment only.
     removeQuietly(place.aside); // of an earlier try: the target is there, so it is out of date
+    try {
+        replace(place);
+    } catch (const SftpError &error) {
+        if (error.code != SftpError::ConnectionLost)
+            throw;
+        const QString name = remoteNameOf(textOfName(place.target));
+        throw StorageError(u"SFTP: Failed to upload: %1."_s.arg(QString::fromUtf8(error.what()))
+                               + whereIsTheFile(name),
+                           m_link.closed.isCancelled() ? StorageError::Cancelled
+                                                       : StorageError::Lost);
+    }
+    removeQuietly(place.aside);
+}
+
+// On a server that renames over no file. The one before is out of its place for a moment only.
+void SftpStorageAdapter::replace(const Place &place)
+{
     m_client->rename(place.target, place.aside);
     try {
         m_client->rename(place.part, place.target);
@@ -202,14 +219,25 @@ void SftpStorageAdapter::putInPlace(const Place &place)
             m_client->rename(place.aside, place.target);
         throw;
     }
-    removeQuietly(place.aside);
+}
+
+// The connection of an earlier upload may have broken off while the file was out of its place.
+// False when it was not.
+bool SftpStorageAdapter::putBack(const Place &place)
+{
+    if (place.before || m_client->renamesOverFiles() || !m_client->ownAttributes(place.aside))
+        return false;
+    m_client->rename(place.aside, place.target);
+    return true;
 }
 
 void SftpStorageAdapter::upload(const QString &path, QIODevice &from, const QString &id,
                                 TransferProgress &progress)
 {
     run(u"Failed to upload to "_s + path, [&](SftpClient &) {
-        const Place place = placeOf(path, id);
+        Place place = placeOf(path, id);
+        if (putBack(place))
+            place = placeOf(path, id);
         if (!m_dropBoxes.contains(place.folder)) {
             if (writeAside(place, from, progress))
                 return;
@@ -251,12 +279,10 @@ void SftpStorageAdapter::cleanUpAfter(const QString &path, const QString &id)
 {
     try {
         const Place place = placeOf(path, id);
-        if (m_client->ownAttributes(place.aside)) {
-            if (m_client->ownAttributes(place.target))
-                m_client->removeFile(place.aside);
-            else
-                m_client->rename(place.aside, place.target);
-        }
+        if (place.before)
+            removeQuietly(place.aside);
+        else
+            putBack(place);
         removeQuietly(place.part);
     } catch (const SftpError &) {
         // The next try writes over what is left.

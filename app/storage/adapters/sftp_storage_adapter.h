@@ -26,6 +26,8 @@ private:
     Place placeOf(const QString &path, const QString &id);
     bool writeAside(const Place &place, QIODevice &from, TransferProgress &progress);
     void putInPlace(const Place &place);
+    void replace(const Place &place);
+    bool putBack(const Place &place);
     void removeQuietly(const QByteArray &path);
 
     StorageLink m_link;

@@ -150,6 +150,42 @@ private Q_SLOTS:
         QCOMPARE(transfer.names(), QStringList("file"));
     }
 
+    void loseNoFileThatIsOutOfItsPlace()
+    {
+        BrokenTransfer transfer("FTP by MLSD", true); // this one renames over no file
+        TransferQueue &queue = transfer.storage.transfers;
+        const QString aside = asideNameOf("file");
+        const QString asidePath = joinRemotePath(transfer.serverFolder, aside);
+        transfer.relay.breakAfter(Relay::ToServer, "RNTO " + asidePath.toUtf8(), Relay::CutAnswer);
+        // The network stays away.
+        connect(&queue, &TransferQueue::hasPendingChanged, &transfer.relay, [&] {
+            if (!queue.hasPending())
+                transfer.relay.refuseLinks();
+        });
+        queue.enqueue(transfer.item);
+        QVERIFY(transfer.waitForEnd());
+        QVERIFY2(transfer.shown().errorMessage.endsWith(
+                     " If \"file\" is missing now, it is called \"" + aside
+                     + "\" until the next upload puts it back."),
+                 qPrintable(transfer.shown().errorMessage));
+        QTRY_VERIFY(!transfer.names().contains("file"));
+        QCOMPARE(transfer.direct.download(asidePath), transfer.oldContent);
+
+        transfer.relay.takeLinks();
+        transfer.relay.breakAfter(Relay::ToServer, "STOR", Relay::Cut);
+        queue.retry(transfer.item.id);
+        QVERIFY(transfer.waitForEnd());
+        QVERIFY(transfer.names().contains("file"));
+        QCOMPARE(transfer.content(), transfer.oldContent); // it came back before the new one went
+
+        transfer.relay.takeLinks();
+        queue.retry(transfer.item.id);
+        QVERIFY(transfer.waitForEnd());
+        QCOMPARE(transfer.shown().errorMessage, "");
+        QVERIFY(transfer.content() == transfer.newContent);
+        QCOMPARE(transfer.names(), QStringList("file"));
+    }
+
     void goNowhereElseWhenTheProfileMoves_data()
     {
         QTest::addColumn<QString>("kind");

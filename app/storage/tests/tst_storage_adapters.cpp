@@ -368,10 +368,38 @@ private Q_SLOTS:
         store.createFolder(folder);
         store.upload(folder + "/a", "old");
         // Left by a connection that broke off just before the end.
-        store.upload(joinRemotePath(folder, asideNameOf("12345678-a")), "older");
+        store.upload(joinRemotePath(folder, asideNameOf("a")), "older");
         store.upload(folder + "/a", "new");
         QCOMPARE(store.download(folder + "/a"), "new");
         QCOMPARE(QDir(folder).entryList(QDir::Files | QDir::Hidden), QStringList("a"));
+    }
+
+    void putsBackWhatAnEarlierUploadMovedAway_data()
+    {
+        addRows({"SFTP with small pieces", "FTP by MLSD"});
+    }
+    // Before anything else: this upload may fail too.
+    void putsBackWhatAnEarlierUploadMovedAway()
+    {
+        const StorageHost host = testStore(QTest::currentDataTag());
+        StoreConnection store(host);
+        const QString folder = testFolder(host);
+        store.createFolder(folder);
+        const QString name = QString(240, 'a') + ".php";
+        store.upload(joinRemotePath(folder, asideNameOf(name)), "old");
+        const QString failure = failureOf([&] {
+            store.run([path = joinRemotePath(folder, name)](StorageAdapter &adapter) {
+                QBuffer buffer;
+                buffer.setData("new");
+                buffer.open(QIODevice::ReadOnly);
+                TransferProgress progress;
+                progress.stop.cancel();
+                adapter.upload(path, buffer, "87654321-b", progress);
+            });
+        });
+        QCOMPARE(failure, "Cancelled");
+        QCOMPARE(QDir(folder).entryList(QDir::Files | QDir::Hidden), QStringList(name));
+        QCOMPARE(store.download(joinRemotePath(folder, name)), "old");
     }
 
     void takesNoPartForTheWholeFolder_data()
