@@ -23,7 +23,7 @@ static int openForGood(const QString &path, int flags)
 }
 
 // The path of a socket has room for a hundred letters, so it leads through the open folder.
-static QString socketFolder([[maybe_unused]] int openFolder, const QString &folder)
+static QString socketFolder([[maybe_unused]] int openFolder, [[maybe_unused]] const QString &folder)
 {
 #ifdef Q_OS_LINUX
     return u"/proc/self/fd/%1"_s.arg(openFolder);
