@@ -318,8 +318,9 @@ QCoro::Task<void> AuthSessionController::endAndLock()
     setSession({});
     m_store.cloud.sync->setPassword({});
     co_await whileAlive(this, m_store.vault.lock());
-    // Only now: a program that ends before the vault is closed has to learn of it again.
-    if (!m_session)
+    // Only now: a program that ends before the vault is closed, or cannot open it yet, has to learn
+    // of it again.
+    if (!m_session && m_store.vault.state().status != VaultStatus::Loading)
         startFlow("Forgetting the session failed", m_storage.removeSession());
     m_ui.snackBar.show(m_ui.translator.translate(u"sync_msg_remote_out"_s), SnackBar::Danger);
 }

@@ -165,7 +165,11 @@ private:
             const bool isName
                 = token.kind == TokenKind::Word || token.kind == TokenKind::QuotedName;
             const QString name = unquotedName(part);
-            const QString before = isName ? nameBefore(name) : name;
+            const bool isCall = QStringView(expression)
+                                    .sliced(token.start + token.length)
+                                    .trimmed()
+                                    .startsWith(u'(');
+            const QString before = isName && !isCall ? nameBefore(name) : name;
             text += before == name ? part : quoted(before);
         }
         return text;

@@ -132,8 +132,10 @@ void RowEdits::keepCursor(int tableRow)
 
 QCoro::Task<void> RowEdits::findCursor()
 {
+    if (!m_cursor || !m_shown.table()) // newer rows have come meanwhile
+        co_return;
     const EditSource shown = *m_shown.table();
-    if (!m_cursor || !shown.isSameTable(m_cursor->source) || shown.key != m_cursor->source.key)
+    if (!shown.isSameTable(m_cursor->source) || shown.key != m_cursor->source.key)
         co_return;
     const std::shared_ptr<const ResultTable> table = m_model.cells().table();
     const auto find = [table, columns = keyColumns(shown), row = m_cursor->row] {

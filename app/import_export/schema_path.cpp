@@ -80,6 +80,7 @@ void SchemaPath::follow(EngineSession &session, const StatementEffect &effect,
     if (!effect.objects.isEmpty() && !effect.objects.first().isSchema())
         return;
     m_isAlone.reset();
+    m_filled.clear();
     const bool isOwnPath = statement.toByteArray().toLower().contains("search_path")
         && session.state().transaction != TransactionState::Failed;
     if (!isOwnPath)

@@ -4,7 +4,8 @@
 #include "import_export/script_effect.h"
 
 // Keeps a script of PostgreSQL in one schema: what it fills, changes or drops is found there alone,
-// while the types and functions of others stay in reach.
+// while the types and functions of others stay in reach. Not so for a statement that only calls a
+// function: that could write anywhere.
 class SchemaPath
 {
 public:
@@ -16,7 +17,6 @@ public:
     void leadFill(EngineSession &session, const QString &written, QByteArrayView statement);
     // Behind it: it may have set a path itself, or taken one back.
     void follow(EngineSession &session, const StatementEffect &effect, QByteArrayView statement);
-    void forget() { m_isAlone.reset(); } // the session is a new one
 
 private:
     bool needsSchemaAlone(EngineSession &session, const StatementEffect &effect) const;

@@ -545,7 +545,11 @@ bool EffectReader::readInner(std::string_view verb)
 void EffectReader::readBody()
 {
     CodeReader<char> block(m_dialect, unitsOf(m_statement));
-    while (block.next() && block.kind() != TokenKind::Text) { }
+    bool hasMore = block.next();
+    while (hasMore && block.kind() != TokenKind::Text)
+        hasMore = block.next();
+    if (!hasMore)
+        return;
     const QByteArrayView text = m_statement.first(block.end()).sliced(block.start());
     const QByteArrayView body = text.sliced(text.startsWith('$') ? text.indexOf('$', 1) + 1 : 1);
     CodeReader<char> code(m_dialect, unitsOf(body));

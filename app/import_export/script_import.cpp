@@ -691,7 +691,7 @@ void ScriptImportRun::runPlain(const Statement &statement)
         return;
     }
     bringChecksBack();
-    if (m_path)
+    if (m_path && info.verb != "SET"_L1) // SET TRANSACTION has to be the first in its transaction
         m_path->lead(m_session, effect);
     m_notes.log(u"Executing: "_s + beginning);
     m_notes.beginStatement(beginning);
@@ -736,8 +736,8 @@ void ScriptImportRun::runPlain(const Statement &statement)
     if (entered)
         enter(*entered, statement.line);
     else if (created && *created != before.database)
-        m_notes.log(u"%1 is no new, empty database: the script goes on in %2."_s.arg(
-            *created, before.database));
+        m_notes.log(u"%1 is no new, empty database: the import does not enter it by itself."_s.arg(
+            *created));
 }
 
 // `before`: the session as it was then.

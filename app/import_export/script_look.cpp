@@ -412,7 +412,8 @@ void ScriptReading::noteEffect(const StatementEffect &effect, qint64 line, qint6
             continue;
         m_look.fates[key].made = end + 1;
         m_hasTriggers |= object.type == "TRIGGER";
-        if (!effect.mayBeThere)
+        // A database may be there before, which lets the script go on in it: it is not its own.
+        if (!effect.mayBeThere && object.type != "DATABASE")
             m_made.insert(key);
     }
 }

@@ -105,7 +105,7 @@ static QCoro::Task<DropRequest> completed(DatabaseAdapter &adapter, DropRequest 
                                  textLiteral(dialect, request.name));
         const auto heirs = co_await adapter.queryIn(node.database, read, cancel);
         if (heirs->rowCount() > 0)
-            request.statement.replace("TABLE "_L1, "TABLE ONLY "_L1);
+            request.statement.insert("TRUNCATE TABLE "_L1.size(), "ONLY "_L1);
     }
     if (request.kind == SchemaConfirmType::DropColumn && isSqliteType(dialect)) {
         // Others drop the indexes of a column with it.

@@ -114,6 +114,8 @@ QCoro::Task<SyncReport> SyncPass::run()
         m_report.end = error.kind == BackendError::Unreachable ? SyncReport::Unreachable
             : error.kind == BackendError::SignedOut            ? SyncReport::SignedOut
                                                                : SyncReport::Failed;
+    } catch (const StoreErasedException &) { // as the user has wanted it
+        m_report.end = SyncReport::Stopped;
     } catch (const StoreError &error) {
         m_report.errorText = error.text();
         m_report.end = SyncReport::Failed;

@@ -4,7 +4,6 @@
 
 #include <QDeadlineTimer>
 #include <QJSValue>
-#include <QPointer>
 #include <QQuickItem>
 #include <QTimer>
 #include <QtQml/qqmlregistration.h>

@@ -125,7 +125,7 @@ static const ShotSource readme("readme", [](ShotStage &stage) {
         "JOIN orders o ON o.customer_id = c.id\n"
         "WHERE o.placed_at >= '2026-01-01'\n"
         "GROUP BY c.id\n"
-        "ORDER BY revenue DESC;"_s);
+        "ORDER BY revenue DESC LIMIT 5;"_s);
     editor.runActiveTab();
     while (editor.results()->isRunning())
         stage.wait(20);

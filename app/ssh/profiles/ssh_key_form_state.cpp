@@ -48,7 +48,7 @@ QCoro::Task<void> SshKeyFormState::showPublicKey()
               return publicHalfOf(keyText, passphrase, given);
           };
     const QString publicKey = co_await whileAlive(this, onWorker(compare));
-    if (publicKey.isEmpty() || !m_publicKey.isEmpty())
+    if (publicKey.isEmpty() || !hidesPublicKey() || !m_publicKey.isEmpty())
         co_return;
     m_hiddenPublicKey.clear();
     m_publicKey = publicKey;
@@ -108,8 +108,8 @@ void SshKeyFormState::save()
         return;
 
     const QString keyText = m_privateKey.trimmed();
-    const QString publicKey
-        = m_publicKey.trimmed().isEmpty() ? m_hiddenPublicKey : m_publicKey.trimmed();
+    const QString typed = m_publicKey.trimmed();
+    const QString publicKey = typed.isEmpty() && hidesPublicKey() ? m_hiddenPublicKey : typed;
     const QJsonObject key{{u"name"_s, m_name.trimmed()},
                           {u"key_type"_s, detectSshKeyType(keyText)},
                           {u"private_key"_s, keyText},

@@ -16,7 +16,7 @@ class SshKeyFormState : public QObject
     Q_PROPERTY(QString privateKey MEMBER m_privateKey NOTIFY changed)
     Q_PROPERTY(QString passphrase MEMBER m_passphrase NOTIFY changed)
     Q_PROPERTY(QString publicKey MEMBER m_publicKey NOTIFY changed)
-    // There is one, but nothing tells whether it belongs to the private key.
+    // There is one of the saved private key, but nothing tells whether it belongs to that.
     Q_PROPERTY(bool hidesPublicKey READ hidesPublicKey NOTIFY changed)
     Q_PROPERTY(bool isChanged READ isChanged NOTIFY changed)
     Q_PROPERTY(QVariantMap errors READ errors NOTIFY errorsChanged)
@@ -25,7 +25,10 @@ public:
     explicit SshKeyFormState(QObject *parent = nullptr);
 
     bool isChanged() const { return entries() != m_loaded; }
-    bool hidesPublicKey() const { return !m_hiddenPublicKey.isEmpty(); }
+    bool hidesPublicKey() const
+    {
+        return !m_hiddenPublicKey.isEmpty() && m_privateKey == m_loaded.value(1);
+    }
     // By the name of the property. Only save() looks for them.
     QVariantMap errors() const { return m_errors; }
 

@@ -27,8 +27,8 @@ QString nameOfType(ssh_key key);
 // "ED25519". "OpenSSH" stands for a key that only its passphrase opens.
 QString detectSshKeyType(const QString &keyText);
 
-// The line with the public half of a key: the given one where it is that, else one made from the key.
-// Empty when the key does not open. May take a minute.
+// The line with the public half of a key: the given one where it is that, else one made from the
+// key. Empty when the key does not open. May take a minute.
 QString publicHalfOf(const QString &keyText, const QString &passphrase, const QString &given);
 
 struct SmallFile

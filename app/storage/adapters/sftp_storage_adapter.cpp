@@ -260,8 +260,9 @@ void SftpStorageAdapter::upload(const QString &path, QIODevice &from, const QStr
 
 static FileState stateOf(const std::optional<SftpAttributes> &attributes)
 {
-    return attributes ? FileState{qint64(attributes->size), attributes->modified.value_or(0)}
-                      : FileState();
+    if (!attributes)
+        return {};
+    return {qint64(attributes->size), attributes->modified ? qint64(*attributes->modified) : -1};
 }
 
 SourceChange SftpStorageAdapter::download(const QString &path, QIODevice &to,
