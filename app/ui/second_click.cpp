@@ -32,10 +32,14 @@ bool SecondClick::eventFilter(QObject *, QEvent *event)
     switch (event->type()) {
     case QEvent::MouseButtonPress: {
         const auto &press = static_cast<QMouseEvent &>(*event);
-        m_isDropping = std::exchange(m_isExpected, false) && isSecond(press);
+        const bool isExpected = std::exchange(m_isExpected, false);
+        m_isDropping = !std::exchange(m_hasTyped, false) && isExpected && isSecond(press);
         m_lastPress = press.globalPosition();
         return m_isDropping;
     }
+    case QEvent::KeyPress:
+        m_hasTyped = true;
+        return false;
     case QEvent::MouseButtonDblClick:
         return m_isDropping;
     case QEvent::MouseButtonRelease:

@@ -22,6 +22,7 @@ private:
     bool isSecond(const QMouseEvent &press) const;
 
     std::optional<QPointF> m_lastPress; // where it was; none since this is there
+    bool m_hasTyped = false; // since then: who has done that clicks anew
     bool m_isExpected = false;
     bool m_isDropping = false;
 };
