@@ -149,13 +149,14 @@ private:
 
     static constexpr qsizetype pageSize = 4096;
 
-    // Where the pages with rows of the connections begin.
+    // Where the pages with rows of the connections begin. Each of their many rows has a sealed
+    // value; the vault's page has three, and up to six times in which "2:" may stand.
     static QList<qsizetype> leavesOf(const QByteArray &file)
     {
         constexpr char tableLeaf = 13;
         QList<qsizetype> found;
         for (qsizetype page = pageSize; page < file.size(); page += pageSize) {
-            if (file[page] == tableLeaf && file.mid(page, pageSize).count("2:") > 2)
+            if (file[page] == tableLeaf && file.mid(page, pageSize).count("2:") > 9)
                 found.append(page);
         }
         return found;
