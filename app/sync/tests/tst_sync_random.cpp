@@ -550,6 +550,9 @@ private:
     // As an earlier version of the program has left the account and the devices.
     void forgetProofs()
     {
+        // A pass that has read the proofs would still note that there are any.
+        for (const auto &device : m_devices)
+            QTRY_VERIFY(!device->sync.status().isSyncing());
         QString changes = u"SET session_replication_role = replica;"_s; // the times stay
         readAccount([&](const SyncKind &kind, const QJsonObject &row) {
             const auto password = std::ranges::find_if(m_passwords, [&](const QString &one) {
