@@ -122,13 +122,15 @@ function(korvel_plugin name)
     set_property(GLOBAL APPEND PROPERTY KORVEL_PLUGINS_${PLUGIN_ROOM} ${target})
 endfunction()
 
-# korvel_test(<name> SOURCES ... ROOMS ... [LIBRARIES ...] [VIRTUAL_DISPLAY] [KEYRING] [ROOT])
+# korvel_test(<name> SOURCES ... ROOMS ... [LIBRARIES ...] [VIRTUAL_DISPLAY] [KEYRING]
+#     [ROOT | AS_ROOT])
 #
 # One test program, run by CTest with a home folder of its own. VIRTUAL_DISPLAY runs it under Xvfb
 # with a window manager instead of the offscreen platform, KEYRING with a real, unlocked keyring. ROOT
-# is for those that use the SSH or FTP servers, and skips them where nobody can be root.
+# is for those that use the SSH or FTP servers, and skips them where nobody can be root; AS_ROOT for
+# those that change these servers' files from beside as well.
 function(korvel_test name)
-    cmake_parse_arguments(TEST "VIRTUAL_DISPLAY;KEYRING;ROOT" "TIMEOUT" "SOURCES;ROOMS;LIBRARIES" ${ARGN})
+    cmake_parse_arguments(TEST "VIRTUAL_DISPLAY;KEYRING;ROOT;AS_ROOT" "TIMEOUT" "SOURCES;ROOMS;LIBRARIES" ${ARGN})
     add_executable(${name} ${TEST_SOURCES})
     korvel_link_rooms(${name} ${TEST_ROOMS})
     target_link_libraries(${name} PRIVATE Qt6::Test ${TEST_LIBRARIES})
@@ -148,6 +150,8 @@ function(korvel_test name)
     set(root)
     if(TEST_ROOT)
         set(root "${CMAKE_SOURCE_DIR}/testing/with-root")
+    elseif(TEST_AS_ROOT)
+        set(root "${CMAKE_SOURCE_DIR}/testing/with-root" --itself)
     endif()
     add_test(NAME ${name}
         COMMAND ${root} "${CMAKE_SOURCE_DIR}/testing/run-test" ${mode} ${keyring} $<TARGET_FILE:${name}>)
