@@ -43,6 +43,14 @@ static TransactionEnd endOfTransaction(const StatementOutcome &outcome, const St
     return isCommitted ? Committed : Unknown;
 }
 
+// There a BEGIN commits what is open before it opens the next one.
+static bool beginsAnew(const StatementOutcome &outcome, const StatementInfo &info)
+{
+    return isMySqlType(outcome.dialect) && !outcome.error
+        && (info.verb == "BEGIN"_L1 || info.verb == "START"_L1)
+        && info.role == StatementRole::Transaction;
+}
+
 static void noteSuccess(RunEffects &effects, const StatementOutcome &outcome, QStringView statement,
                         const StatementInfo &info)
 {
@@ -88,14 +96,13 @@ RunEffects effectsOfRun(const Dialect &dialect, QStringView sql,
             // Refused here: the server has heard nothing, and the outcome knows nothing of it.
             if (outcome->error && outcome->error->kind == EngineError::NotSupported)
                 continue;
-            effects.endedTransaction = effects.endedTransaction
-                || (transaction != TransactionState::None
-                    && outcome->transaction == TransactionState::None
-                    && info.role != StatementRole::Transaction && !lostLink(*outcome));
+            const bool isFollowed = beginsAnew(*outcome, info);
             if (transaction != TransactionState::None
-                && outcome->transaction == TransactionState::None) {
+                && (isFollowed || outcome->transaction == TransactionState::None)) {
                 leftTransaction = true;
                 effects.mayHaveWritten = false;
+                effects.endedTransaction |= isFollowed
+                    || (info.role != StatementRole::Transaction && !lostLink(*outcome));
             }
             transaction = outcome->transaction;
         }
@@ -121,7 +128,7 @@ RunEffects effectsOfRun(const Dialect &dialect, QStringView sql,
             isBehindCreation = creates;
             openChanges += info.role == StatementRole::Write || info.role == StatementRole::Alone;
         }
-        if (transaction == TransactionState::None) {
+        if (leftTransaction || transaction == TransactionState::None) {
             effects.keptChanges += wasCommitted ? openChanges : 0;
             openChanges = 0;
         }

@@ -115,6 +115,16 @@ void TestRunEffects::tellsWhatBecameOfTheTransaction()
     QCOMPARE(end(EngineId::MySql, u"CREATE TABLE there (a int)"_s, refused), Committed);
     QCOMPARE(end(EngineId::MySql, u"CALL a()"_s), Unknown);
     QCOMPARE(end(EngineId::SqlServer, u"UPDATE a SET b = 1 COMMIT"_s), Unknown);
+
+    const auto begin = [](EngineId engine) {
+        StatementOutcome outcome = outcomeOf(0, Dialect{engine});
+        outcome.transaction = TransactionState::Open;
+        return effectsOfRun(outcome.dialect, u"START TRANSACTION", {outcome},
+                            TransactionState::Open);
+    };
+    QCOMPARE(begin(EngineId::MySql).transactionEnd, Committed);
+    QVERIFY(begin(EngineId::MySql).endedTransaction);
+    QCOMPARE(begin(EngineId::Postgres).transactionEnd, None);
 }
 
 QTEST_APPLESS_MAIN(TestRunEffects)
