@@ -182,7 +182,7 @@ bool DatabaseAdapter::isConnected() const
 
 bool DatabaseAdapter::isMarked() const
 {
-    return m_editor.state().isMarked;
+    return m_editor.isMarked();
 }
 
 bool DatabaseAdapter::isBusy() const

@@ -382,7 +382,8 @@ bool ScriptRun::runPiece(EngineSession &session, const StatementOutcome &place)
         if (isCut)
             transactionBehind.reset();
         progress.mayHaveRun = error->mayHaveRun;
-        if (error->kind == EngineError::LinkLost && session.state().isMarked) {
+        if (error->kind == EngineError::LinkLost && session.state().isMarked
+            && !options.isUnasked) {
             error->hint = marksLostNote();
             session.setMarked(false);
         }

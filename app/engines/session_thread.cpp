@@ -60,6 +60,13 @@ public:
         return m_sessions.empty();
     }
 
+    bool isAnyMarked() const
+    {
+        const std::lock_guard lock(m_mutex);
+        return std::ranges::any_of(m_sessions,
+                                   [](const auto &kept) { return kept.second->state().isMarked; });
+    }
+
     void put(const QString &database, std::shared_ptr<EngineSession> session)
     {
         const std::lock_guard lock(m_mutex);
@@ -344,6 +351,11 @@ SessionThread::SessionThread(SessionFactory factory, QObject *parent)
 SessionThread::~SessionThread()
 {
     shutDown();
+}
+
+bool SessionThread::isMarked() const
+{
+    return m_state.isMarked || m_kept->isAnyMarked();
 }
 
 QCoro::Task<void> SessionThread::connectTo(ServerLogin login, CancelToken cancel)

@@ -79,6 +79,8 @@ public:
     bool isConnected() const { return m_login.has_value(); }
     bool isBusy() const { return m_running || !m_waiting.empty(); }
     const SessionState &state() const { return m_state; } // after the last step
+    // It holds something of its user's, or a session does that waits for his return.
+    bool isMarked() const;
 
 Q_SIGNALS:
     void stateChanged();

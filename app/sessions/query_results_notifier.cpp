@@ -171,6 +171,8 @@ QCoro::Task<QueryResultState> QueryResultsNotifier::execute(QueryRequest request
 // A failure to connect is the result of the run, never a page in front of the user's text.
 QCoro::Task<void> QueryResultsNotifier::connectIfNeeded()
 {
+    if (std::exchange(m_hasLostMarks, false))
+        throw marksLostError();
     if (m_session.adapter())
         co_return;
     const CancelToken cancel = m_cancel;
@@ -201,8 +203,10 @@ void QueryResultsNotifier::noteLostLink(const std::optional<EngineError> &error)
 {
     if (!error || !m_session.adapter())
         return;
-    if (error->kind == EngineError::LinkLost || error->kind == EngineError::ConnectFailed)
+    if (error->kind == EngineError::LinkLost || error->kind == EngineError::ConnectFailed) {
+        m_hasLostMarks = m_session.adapter()->isMarked();
         m_session.close();
+    }
 }
 
 QCoro::Task<RowsOutcome> QueryResultsNotifier::changeRows(RowWrite write)
@@ -311,13 +315,15 @@ QCoro::Task<TransactionAnswer> QueryResultsNotifier::rollback()
 // Without an answer nothing has failed for certain.
 static QString failureOfEnding(const QString &name, const EngineError &error, TransactionEnd end)
 {
+    QString text = name + u" failed: "_s + error.message;
     if (error.mayHaveRun && end == TransactionEnd::Unknown) {
-        return u"The commit may have been carried out. The connection ended before the server "
+        text = u"The commit may have been carried out. The connection ended before the server "
                "confirmed it."_s;
     }
     if (error.mayHaveRun && end == TransactionEnd::RolledBack)
-        return transactionLostError().message;
-    return name + u" failed: "_s + error.message;
+        text = transactionLostError().message;
+    const bool tellsMore = error.kind == EngineError::LinkLost && !error.hint.isEmpty();
+    return tellsMore ? text + u' ' + error.hint : text;
 }
 
 QCoro::Task<TransactionAnswer> QueryResultsNotifier::endTransaction(QString name,

@@ -114,6 +114,7 @@ private:
     bool m_runningInDialog = false;
     bool m_schemaChangeWaits = false; // for the end of the transaction that made it
     bool m_mayHoldChanges = false;
+    bool m_hasLostMarks = false; // and their user has not heard of it
     QString m_endingFailure;
     QTimer m_shortRun;
 };

@@ -681,6 +681,50 @@ private Q_SLOTS:
         QCOMPARE(ended.count(), 0);
     }
 
+    // Else a statement would find other tables than the user has chosen.
+    void tellsOfLostSettingsBeforeAnythingRunsWithoutThem()
+    {
+        PostgresServer &server = PostgresServer::instance();
+        ConnectionSettings profile = makeProfile("PostgreSQL");
+        const QString home = profile.database;
+        const QString other = server.createDatabase();
+        server.query("CREATE SCHEMA sales; CREATE TABLE sales.item AS SELECT 1 AS id", home);
+        Relay relay(quint16(profile.port));
+        profile.port = relay.port();
+        QueryEditorState &editor = *m_workspace.editors.editorOf(m_workspace.open(profile));
+        const QString gone = "The settings and temporary tables of the session are gone.";
+        const auto choose = [&] {
+            run(editor, "SET search_path TO sales");
+            QCOMPARE(run(editor, "SELECT * FROM item").errorText(), QString());
+        };
+        const auto isTold = [&] {
+            const bool isRefused = run(editor, "SELECT 1").errorText().contains(gone);
+            return isRefused && !run(editor, "SELECT 1").failed();
+        };
+
+        choose();
+        RowWrite write;
+        write.source = awaited(editor.results()->editSource(editor.currentTab()->result()));
+        const SqlValue one{.kind = ValueKind::Int, .integer = 1};
+        write.changes = {{.kind = RowChange::Delete, .key = {one}}};
+        relay.breakAfter(Relay::ToServer, "DELETE", Relay::Cut);
+        QVERIFY(awaited(editor.results()->changeRows(write)).error.has_value());
+        QVERIFY(isTold());
+
+        choose();
+        editor.setActiveTabDatabase(other);
+        relay.breakAfter(Relay::ToServer, "SELECT 2", Relay::Cut);
+        QVERIFY(run(editor, "SELECT 2").failed());
+        editor.setActiveTabDatabase(home);
+        QVERIFY(isTold());
+
+        choose();
+        run(editor, "BEGIN; DELETE FROM item");
+        relay.cutAll();
+        const QString failure = awaited(editor.results()->commit()).failure;
+        QVERIFY2(failure.contains(gone), qPrintable(failure));
+    }
+
     void runsNowhereElseAfterALostLink()
     {
         MariaDbServer &server = MariaDbServer::instance();
