@@ -154,10 +154,12 @@ template <class Unit> void StatementJudge<Unit>::lookForMarks(const CodeReader<U
         const bool isTemporary = isOneOf(keyword, {"TEMP", "TEMPORARY"})
             && (isOneOf(m_previous, {"CREATE", "REPLACE", "GLOBAL", "LOCAL"})
                 || (m_previous == "INTO" && headWord(0) != "INSERT"));
-        m_marksSession
-            |= isTemporary || (m_head.empty() && isOneOf(keyword, {"PREPARE", "LISTEN", "LOCK"}));
+        m_marksSession |= isTemporary
+            || (m_head.empty() && isOneOf(keyword, {"PREPARE", "LISTEN", "LOCK"}))
+            || (headWord(0) == "FLUSH" && keyword == "LOCK");
     } else if (!m_previous.empty() && code.isMark('(')) {
-        m_marksSession |= isOneOf(m_previous, {"SET_CONFIG", "PG_ADVISORY_LOCK", "GET_LOCK"});
+        m_marksSession |= isOneOf(m_previous, {"SET_CONFIG", "GET_LOCK"})
+            || m_previous.find("_ADVISORY_LOCK") != std::string::npos;
     }
 }
 

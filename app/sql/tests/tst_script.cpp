@@ -269,6 +269,10 @@ void TestScript::effects_data()
     row(postgres, "SET search_path TO a", "marks");
     row(postgres, "SET LOCAL search_path TO a", "");
     row(postgres, "SELECT set_config('search_path', 'a', false)", "calls marks");
+    row(postgres, "SELECT pg_try_advisory_lock(1)", "calls marks");
+    row(postgres, "SELECT pg_advisory_xact_lock(1)", "calls");
+    row(mySql, "FLUSH TABLES WITH READ LOCK", "marks");
+    row(mySql, "FLUSH PRIVILEGES", "");
     row(postgres, "SELECT * INTO TEMP copy FROM t", "marks");
     row(postgres, "SELECT temp, max(temp) FROM weather", "");
     row(postgres, "INSERT INTO temp VALUES (1)", "");
