@@ -147,6 +147,10 @@ template <class Unit> void StatementJudge<Unit>::lookForSchemaChanges(const Code
 template <class Unit> void StatementJudge<Unit>::lookForMarks(const CodeReader<Unit> &code)
 {
     const std::string_view keyword = code.keyword();
+    if (isMySqlType(m_dialect)) { // SELECT a INTO @b, SELECT @b := 1, CALL c(@b)
+        const bool isFilled = m_previous == "INTO" || headWord(0) == "CALL";
+        m_marksSession |= code.isMark(':') || (isFilled && code.isMark('@'));
+    }
     if (isSqlServerType(m_dialect)) {
         m_marksSession |= code.text().front() == Unit('#');
     } else if (!keyword.empty()) {

@@ -273,6 +273,10 @@ void TestScript::effects_data()
     row(postgres, "SELECT pg_advisory_xact_lock(1)", "calls");
     row(mySql, "FLUSH TABLES WITH READ LOCK", "marks");
     row(mySql, "FLUSH PRIVILEGES", "");
+    row(mySql, "SELECT max(id) INTO @last FROM t", "marks");
+    row(mySql, "SELECT @last := 7", "marks");
+    row(mySql, "CALL count_rows(@total)", "marks");
+    row(mySql, "SELECT @@version, @last, 'a:b'", "");
     row(postgres, "SELECT * INTO TEMP copy FROM t", "marks");
     row(postgres, "SELECT temp, max(temp) FROM weather", "");
     row(postgres, "INSERT INTO temp VALUES (1)", "");
