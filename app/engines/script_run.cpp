@@ -357,7 +357,7 @@ bool ScriptRun::runPiece(EngineSession &session, const StatementOutcome &place)
         if (shutOut)
             throw EngineError(*shutOut);
         if (rules->prepare(session, text, info)) {
-            if (row.transaction.begin && !autoCommit && mayWrite(info)
+            if (row.transaction.begin && !autoCommit && (mayWrite(info) || info.needsTransaction)
                 && session.state().transaction == TransactionState::None)
                 session.beginTransaction(QString::fromLatin1(row.transaction.begin));
             inTransaction = session.state().transaction != TransactionState::None

@@ -47,6 +47,7 @@ private:
     bool controlsTransaction() const;
     bool setsSession() const;
     bool marksSession() const;
+    bool needsTransaction() const;
 
     Dialect m_dialect;
     QString m_verb;
@@ -204,7 +205,8 @@ template <class Unit> std::string_view StatementJudge<Unit>::headWord(size_t ind
 
 template <class Unit> StatementInfo StatementJudge<Unit>::info() const
 {
-    return {m_verb, role(), m_changesSchema, m_callsFunction, marksSession(), m_setsPassword};
+    return {m_verb,         role(),         m_changesSchema,   m_callsFunction,
+            marksSession(), m_setsPassword, needsTransaction()};
 }
 
 template <class Unit> StatementRole StatementJudge<Unit>::role() const
@@ -281,6 +283,13 @@ template <class Unit> bool StatementJudge<Unit>::marksSession() const
     return headWord(0) == "SET"
         && !isOneOf(headWord(1),
                     {"LOCAL", "TRANSACTION", "CONSTRAINTS", "GLOBAL", "PERSIST", "STATEMENT"});
+}
+
+template <class Unit> bool StatementJudge<Unit>::needsTransaction() const
+{
+    return headWord(0) == "SAVEPOINT"
+        || (isPostgresFamilyType(m_dialect) && headWord(0) == "SET"
+            && isOneOf(headWord(1), {"LOCAL", "TRANSACTION", "CONSTRAINTS"}));
 }
 
 template <class Unit>

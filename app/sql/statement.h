@@ -23,6 +23,7 @@ struct StatementInfo
     bool callsFunction = false; // not a plain function of every engine: a SELECT may then write
     bool marksSession = false; // by a setting, a temporary table or a lock that another one lacks
     bool setsPassword = false; // keeps a statement out of histories and logs; in doubt true
+    bool needsTransaction = false; // without one it has no effect, or another
 };
 
 StatementInfo statementInfo(const Dialect &dialect, QStringView statement);

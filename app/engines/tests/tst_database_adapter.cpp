@@ -331,6 +331,9 @@ void TestDatabaseAdapter::tellsTheTransactionAfterEveryStatement_data()
         row("no auto-commit", engine, false, "SELECT 1; DELETE FROM t; SELECT 1; COMMIT; SELECT 1",
             "NOONN");
     }
+    for (const char *engine : {postgres, mariadb, sqlite})
+        row("savepoint", engine, false, "SAVEPOINT a; DELETE FROM t; RELEASE SAVEPOINT a", "OOO");
+    row("for the transaction", postgres, false, "SET LOCAL search_path TO a; DELETE FROM t", "OF");
     row("commit", oracle, true, "INSERT INTO t VALUES (7); SELECT 1; COMMIT; SELECT 1", "OONN");
     row("rollback", oracle, true, "INSERT INTO t VALUES (7); ROLLBACK", "ON");
     row("no auto-commit", oracle, false, "SELECT 1; DELETE FROM t; SELECT 1; COMMIT; SELECT 1",
