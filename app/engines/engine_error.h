@@ -50,7 +50,7 @@ inline EngineError notConnectedError()
 
 inline QString marksLostNote()
 {
-    return QStringLiteral("The settings and temporary tables of the session are gone.");
+    return QStringLiteral("The settings, temporary tables and locks of the session are gone.");
 }
 
 inline EngineError marksLostError()

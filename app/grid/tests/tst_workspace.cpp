@@ -692,7 +692,7 @@ private Q_SLOTS:
         Relay relay(quint16(profile.port));
         profile.port = relay.port();
         QueryEditorState &editor = *m_workspace.editors.editorOf(m_workspace.open(profile));
-        const QString gone = "The settings and temporary tables of the session are gone.";
+        const QString gone = marksLostNote();
         const auto choose = [&] {
             run(editor, "SET search_path TO sales");
             QCOMPARE(run(editor, "SELECT * FROM item").errorText(), QString());

@@ -271,6 +271,8 @@ void TestScript::effects_data()
     row(postgres, "SELECT set_config('search_path', 'a', false)", "calls marks");
     row(postgres, "SELECT pg_try_advisory_lock(1)", "calls marks");
     row(postgres, "SELECT pg_advisory_xact_lock(1)", "calls");
+    row(sqlite, "PRAGMA foreign_keys = ON", "marks");
+    row(sqlite, "PRAGMA journal_mode = wal", "");
     row(mySql, "FLUSH TABLES WITH READ LOCK", "marks");
     row(mySql, "FLUSH PRIVILEGES", "");
     row(mySql, "SELECT max(id) INTO @last FROM t", "marks");
