@@ -575,7 +575,8 @@ static bool writesAnything(const Dialect &dialect, const QString &sql)
         const QStringView text = QStringView(sql).sliced(piece.start, piece.length);
         const StatementInfo info = statementInfo(dialect, text);
         return piece.kind == PieceKind::Statement
-            && (mayWrite(info) || info.role == StatementRole::Alone);
+            && (mayWrite(info) || info.role == StatementRole::Alone
+                || info.role == StatementRole::Transaction);
     });
 }
 

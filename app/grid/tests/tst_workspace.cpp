@@ -996,6 +996,16 @@ private Q_SLOTS:
             QTRY_VERIFY(!window.shown("Run Again?"));
             QTRY_COMPARE(editor.currentTab()->result().count(), rows);
         }
+
+        // Nor may it end the transaction that another tab has opened since.
+        run(editor, "BEGIN; ROLLBACK; SELECT a FROM t");
+        editor.newTab();
+        run(editor, "BEGIN; DELETE FROM t");
+        editor.selectTab(0);
+        editor.refresh();
+        QTRY_VERIFY(window.shown("Run Again?"));
+        window.choose("Cancel", "Cancel");
+        QVERIFY(editor.isTransactionOpen());
     }
 
     void explainRunsNothingElse()
