@@ -666,6 +666,19 @@ QCoro::Task<bool> QueryEditorState::readAgain(QPointer<QueryTab> tab)
     co_return isRead;
 }
 
+// The first one that its columns come from.
+static ColumnOrigin tableOf(const QueryResultState &result)
+{
+    for (const ResultColumn &column : result.table()->columns()) {
+        ColumnOrigin table = column.origin;
+        table.column.clear();
+        table.columnNumber = 0;
+        if (!table.isEmpty())
+            return table;
+    }
+    return {};
+}
+
 QCoro::Task<bool> QueryEditorState::readIfHarmless(QPointer<QueryTab> tab)
 {
     if (!tab || !tab->result().hasRows() || tab->result().outcome().isPlan)
@@ -691,6 +704,9 @@ QCoro::Task<bool> QueryEditorState::readIfHarmless(QPointer<QueryTab> tab)
                                  SnackBar::Danger);
         co_return false;
     }
+    // All tabs share the session: by now the same text may mean the table of another schema.
+    if (tableOf(state) != tableOf(shown))
+        co_return false;
     noteRun(*tab, state);
     co_return true;
 }

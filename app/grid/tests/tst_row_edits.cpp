@@ -350,6 +350,26 @@ private Q_SLOTS:
                  "0");
     }
 
+    // All tabs share the session, and so the schema that one of them has chosen.
+    void readsNoOtherTableAgain()
+    {
+        ConnectionSettings profile = postgresProfile();
+        profile.database = PostgresServer::instance().createDatabase();
+        PostgresServer::instance().query("CREATE SCHEMA other; CREATE TABLE other.people AS "
+                                         "SELECT 1 AS id, 'theirs' AS name",
+                                         profile.database);
+        QueryEditorState &editor = openPeople(profile);
+        RowEdits &edits = editsOf(editor);
+        edits.setCell(edits.cellAt(0, 1), "mine");
+        editor.newTab();
+        run(editor, "SET search_path TO other");
+        editor.selectTab(0);
+        apply(edits);
+        QTRY_COMPARE(editor.currentTab()->changeNote(),
+                     "The rows may have changed since: edits were written.");
+        QCOMPARE(shown(*ResultModels::modelOf(editor.currentTab()), 0), "mine");
+    }
+
     // The server's own list of statements tells.
     void runsNothingUnasked()
     {
