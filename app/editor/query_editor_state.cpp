@@ -689,7 +689,7 @@ QCoro::Task<bool> QueryEditorState::readIfHarmless(QPointer<QueryTab> tab)
     if (shown.database() != place && (place.isEmpty() || isTransactionOpen()))
         co_return false;
     const StatementInfo info = statementInfo(shown.outcome().dialect, shown.statement());
-    if (info.role != StatementRole::PlainRead || info.callsFunction)
+    if (info.role != StatementRole::PlainRead || info.callsFunction || info.marksSession)
         co_return false;
     QueryRequest request{.sql = shown.statement(),
                          .database = shown.database(),

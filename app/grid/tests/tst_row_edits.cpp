@@ -370,6 +370,19 @@ private Q_SLOTS:
         QCOMPARE(shown(*ResultModels::modelOf(editor.currentTab()), 0), "mine");
     }
 
+    void leavesTheVariablesOfItsQuery()
+    {
+        ConnectionSettings profile = mariaDbProfile();
+        profile.database = MariaDbServer::instance().createDatabase();
+        QueryEditorState &editor = openPeople(profile);
+        run(editor, "SET @n = 0; SELECT id, name, @n := @n + 1 FROM people");
+        RowEdits &edits = editsOf(editor);
+        QCOMPARE(edits.setCell(edits.cellAt(0, 1), "mine"), QString());
+        apply(edits);
+        QCOMPARE(edits.errorText(), QString());
+        QCOMPARE(run(editor, "SELECT @n").table()->cell(0, 0).toText(), "5");
+    }
+
     // The server's own list of statements tells.
     void runsNothingUnasked()
     {
