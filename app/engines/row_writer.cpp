@@ -105,7 +105,7 @@ RowsOutcome RowWriter::write(EngineSession &session, const QList<RowChange> &cha
     } catch (const EngineError &error) {
         outcome.error = error;
         outcome.mayBeSaved = error.mayHaveRun && !isOpen && (isFinishing || !m_source.canRollBack);
-        if (isOpen && m_source.canRollBack && error.mayHaveRun && !session.isOpen())
+        if (m_source.canRollBack && error.mayHaveRun && !outcome.mayBeSaved && !session.isOpen())
             noteLostTransaction(*outcome.error);
         // A lost link and a Cancel are not the fault of the row that they met.
         if (error.kind != EngineError::Server && error.kind != EngineError::NotSupported)

@@ -708,7 +708,8 @@ private Q_SLOTS:
         const SqlValue one{.kind = ValueKind::Int, .integer = 1};
         write.changes = {{.kind = RowChange::Delete, .key = {one}}};
         relay.breakAfter(Relay::ToServer, "DELETE", Relay::Cut);
-        QVERIFY(awaited(editor.results()->changeRows(write)).error.has_value());
+        const RowsOutcome lost = awaited(editor.results()->changeRows(write));
+        QCOMPARE(lost.error->message, transactionLostError().message); // so nothing was saved
         QVERIFY(isTold());
 
         choose();
