@@ -201,7 +201,7 @@ static const EverydayStatement sqliteStatements[] = {
     {"CREATE TEMP TABLE mine (a)", "*0"},
     {"CREATE VIRTUAL TABLE words USING fts5(word); INSERT INTO words VALUES ('a quick fox'); SELECT * FROM words WHERE words MATCH 'quick'", "*= a quick fox"},
     {"BEGIN; INSERT INTO copies VALUES (9, 'x'); ROLLBACK", "0"},
-    {"SAVEPOINT a; DELETE FROM copies; ROLLBACK TO a; RELEASE a", "0"},
+    {"SAVEPOINT a; DELETE FROM copies; ROLLBACK TO a; RELEASE a", "*0"},
     {"ATTACH ':memory:' AS other", "0"},
     {"CREATE TABLE other.t (a)", "*0"},
     {"DETACH other", "0"},
