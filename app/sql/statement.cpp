@@ -279,6 +279,8 @@ template <class Unit> bool StatementJudge<Unit>::marksSession() const
 {
     if (m_marksSession || (headWord(0) == "ALTER" && headWord(1) == "SESSION"))
         return true;
+    if (isSqlServerType(m_dialect) && isOneOf(headWord(0), {"EXEC", "EXECUTE"}))
+        return headWord(1) == "AS"; // somebody with other rights
     if (headWord(0) == "PRAGMA") // most others are the file's
         return headWord(1) == "FOREIGN_KEYS";
     // These end with the transaction, or concern the whole server.

@@ -284,6 +284,8 @@ void TestScript::effects_data()
     row(postgres, "INSERT INTO temp VALUES (1)", "");
     row(mySql, "CREATE TEMPORARY TABLE t (a int)", "changes marks");
     row(sqlServer, "CREATE TABLE #t (a int)", "changes marks");
+    row(sqlServer, "EXECUTE AS USER = 'reader'", "marks");
+    row(sqlServer, "EXEC pay_out 7", "");
     row(oracle, "ALTER SESSION SET CURRENT_SCHEMA = a", "changes marks");
     row(postgres, "SELECT count(*), a.b FROM t WHERE lower(a) IN (1) AND (b)", "");
     row(postgres, "EXPLAIN (ANALYZE) SELECT 1", "");
