@@ -471,7 +471,10 @@ FtpStorageAdapter::Ending FtpStorageAdapter::store(const QString &path, QIODevic
         progress.bytes = 0;
     };
     request.upload(whole, read, rewind);
-    return run(request);
+    const Ending ending = run(request);
+    if (ending.isOk())
+        readEndOf(from);
+    return ending;
 }
 
 // With TLS 1.3 the server sends a session ticket over each data connection, and many want it for

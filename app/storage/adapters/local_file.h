@@ -17,6 +17,14 @@ inline qint64 readLocalFile(QIODevice &file, char *to, qint64 most)
     return size;
 }
 
+// Behind a whole upload, before it counts: a small file is read long before the server has it, and
+// one that others wrote into meanwhile has no end that can be read.
+inline void readEndOf(QIODevice &file)
+{
+    char beyond = 0;
+    readLocalFile(file, &beyond, 1);
+}
+
 inline void writeLocalFile(QIODevice &file, const char *bytes, qint64 size)
 {
     while (size > 0) {

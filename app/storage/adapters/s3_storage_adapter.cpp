@@ -215,6 +215,7 @@ void S3StorageAdapter::upload(const QString &path, QIODevice &from, const QStrin
     const long status = run(request, u"PutObject"_s);
     if (status != 200)
         fail("PutObject", status, request.body());
+    readEndOf(from);
     progress.bytes = whole; // the store has compared the content with its hash
 }
 

@@ -133,6 +133,7 @@ void SftpStorageAdapter::write(const QByteArray &path, const std::optional<SftpA
         return size;
     };
     m_client->write(path, before, read, [&](qint64 bytes) { progress.bytes += bytes; });
+    readEndOf(from);
 }
 
 SftpStorageAdapter::Place SftpStorageAdapter::placeOf(const QString &path, const QString &id)

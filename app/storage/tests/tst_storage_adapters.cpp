@@ -54,6 +54,8 @@ public:
     void upload(const QString &path, QIODevice &from, const QString &id,
                 TransferProgress &progress) override
     {
+        if (from.size() == 0)
+            m_work(); // there is no first piece
         File file(from, m_work);
         m_store.upload(path, file, id, progress);
     }
@@ -614,6 +616,40 @@ private Q_SLOTS:
         }
         if (isUpload)
             QCOMPARE(connection.list(folder).size(), 1);
+    }
+
+    void movesWhatIsSavedBehindTheLastPiece_data()
+    {
+        QTest::addColumn<QString>("store");
+        QTest::addColumn<QByteArray>("before");
+        for (const char *store : {"SFTP", "FTP by MLSD", "FTP by LIST", "S3 by path"}) {
+            QTest::addRow("%s", store) << store << QByteArray("before");
+            QTest::addRow("%s: empty for a moment", store) << store << QByteArray();
+        }
+    }
+    // A small file is read long before the server has it.
+    void movesWhatIsSavedBehindTheLastPiece()
+    {
+        QFETCH(QString, store);
+        QFETCH(QByteArray, before);
+        const StorageHost host = testStore(store);
+        StoreConnection connection(host);
+        const QString folder = testFolder(host);
+        connection.createFolder(folder);
+        const QTemporaryDir local;
+        const TransferItem item = TransferItem::make(TransferType::upload, local.filePath("file"),
+                                                     joinRemotePath(folder, "file"));
+        save(item.sourcePath, before);
+        const auto saveAnew = [&] {
+            if (contentOf(item.sourcePath) == before)
+                save(item.sourcePath, "new");
+        };
+        connection.run([&](StorageAdapter &adapter) {
+            BusyStore busy(adapter, saveAnew);
+            TransferProgress progress;
+            moveFile(busy, item, progress);
+        });
+        QCOMPARE(connection.download(item.destPath), "new");
     }
 
     void leavesNothingToAnEarlierTry_data()
