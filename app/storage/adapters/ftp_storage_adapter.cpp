@@ -656,6 +656,12 @@ SourceChange FtpStorageAdapter::download(const QString &path, QIODevice &to,
     if (!m_connection)
         throw StorageError(u"FTP: Not connected"_s);
     refuseLineBreaks(path);
+    // An empty file is over before the ticket for the next data connection has come. Another log-in
+    // brings one, once the request lets go of this connection.
+    const auto renewTickets = qScopeGuard([&] {
+        if (progress.bytes == 0 && securityOf(m_host) != FtpSecurity::None)
+            m_connection = std::make_unique<CurlConnection>(m_link);
+    });
     CurlRequest request(*m_connection);
     prepare(request, path);
     request.set(CURLOPT_FILETIME, 1L);
