@@ -344,7 +344,7 @@ void CloudSync::countMissingAsNew()
         for (const SyncKind *kind : SyncKind::all()) {
             for (const EntryState &state : kind->states(database, m_store.preferences)) {
                 if (m_missing.contains(entryKey(*kind, state.id)))
-                    kind->writeState(database, asNeverSynced(state));
+                    kind->writeState(database, asChangeOf(state));
             }
         }
     });

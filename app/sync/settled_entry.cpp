@@ -121,8 +121,6 @@ private:
             return There::Absent;
         if (isNoted() && !isLost())
             return There::Noted;
-        if (isBefore(m_entry.cloudTime, m_state.notedTime) && !isLost())
-            return There::Earlier;
         if (!m_there.content)
             return There::Closed;
         if (!m_kind.canChange())

@@ -6,12 +6,12 @@
 
 using namespace Qt::StringLiterals;
 
-EntryState asNeverSynced(EntryState state)
+EntryState asChangeOf(EntryState state, const QString &earlierTime)
 {
     Fingerprints seen(state.seen);
     seen.noted.clear();
     state.seen = seen.stored();
-    state.notedTime.clear();
+    state.notedTime = earlierTime;
     state.isDirty = true;
     return state;
 }

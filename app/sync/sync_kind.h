@@ -26,8 +26,9 @@ struct EntryState
     bool operator==(const EntryState &) const = default;
 };
 
-// The same where the account has lost the version that was noted.
-EntryState asNeverSynced(EntryState state);
+// The same where the account has lost the version that was noted. What is here counts as a change
+// of the earlier one that it has, if any.
+EntryState asChangeOf(EntryState state, const QString &earlierTime = {});
 
 // An entry with the values of its columns as they stand in the file.
 struct StoredEntry

@@ -38,15 +38,11 @@ struct SyncPass::Table
             states, [](const EntryState &state) { return !state.notedTime.isNull(); });
     }
 
-    bool isEarlierThere(const EntryState &state) const
-    {
-        return isBefore(times.value(state.id), state.notedTime);
-    }
-
     bool hasEarlierVersion() const
     {
-        return std::ranges::any_of(
-            states, [this](const EntryState &state) { return isEarlierThere(state); });
+        return std::ranges::any_of(states, [this](const EntryState &state) {
+            return isBefore(times.value(state.id), state.notedTime);
+        });
     }
 
     // Something is missing there, or was changed by another device.
@@ -173,26 +169,28 @@ QCoro::Task<void> SyncPass::synchronise()
         co_await finishPasswordChange();
 }
 
-// Of the kinds that are switched off. Nothing is sent over their earlier versions, which would tell
-// each pass anew that the account was restored.
+// Of the kinds that are switched off too. Else an earlier version that stays there, since nothing
+// is sent over it or the service refuses that, would tell each pass anew that the account was
+// restored.
 QCoro::Task<void> SyncPass::noteLosses()
 {
-    for (const Table &table : m_tables) {
-        if (table.isWanted || !table.hasEarlierVersion())
+    for (Table &table : m_tables) {
+        if (!table.hasEarlierVersion())
             continue;
-        QList<EntryState> lost;
-        std::ranges::copy_if(table.states, std::back_inserter(lost),
-                             [&table](const auto &state) { return table.isEarlierThere(state); });
-        const auto note = [kind = table.kind, lost, deleted = DeletedQueries(m_store.preferences)](
-                              SqliteDatabase &database) {
-            for (const EntryState &state : lost) {
-                const auto now = kind->find(database, deleted, state.id);
-                if (now && now->state == state) // else the next pass does
-                    kind->writeState(database, asNeverSynced(state));
-            }
-            return true;
-        };
-        co_await m_work.write(note);
+        const auto note
+            = [kind = table.kind, times = table.times,
+               deleted = DeletedQueries(m_store.preferences)](SqliteDatabase &database) {
+                  QList<EntryState> states = kind->states(database, deleted);
+                  for (EntryState &state : states) {
+                      const QString time = times.value(state.id);
+                      if (!isBefore(time, state.notedTime))
+                          continue;
+                      state = asChangeOf(state, time);
+                      kind->writeState(database, state);
+                  }
+                  return states;
+              };
+        table.states = co_await m_work.write(note);
     }
 }
 
@@ -266,14 +264,12 @@ QCoro::Task<void> SyncPass::listVersions()
     }
 }
 
-// Whether a version of the account need not be read: it is the noted one or an earlier one, or does
-// not open.
+// Whether a version of the account need not be read: it is the noted one, or does not open.
 static bool isKnown(const ClosedVersions &closed, const QString &key, const QString &time,
                     const QString &notedTime)
 {
     const auto version = closed.constFind(key);
-    return isSameMoment(time, notedTime) || isBefore(time, notedTime)
-        || (version != closed.cend() && version->time == time);
+    return isSameMoment(time, notedTime) || (version != closed.cend() && version->time == time);
 }
 
 // The file holds much else about the entries, which takes a while to step over. Whatever is saved

@@ -63,6 +63,7 @@ private Q_SLOTS:
     void finishesAChangeOfPassword();
     void readsNothingAgainForWhatStaysSealedBefore();
     void keepsWhatARestoredAccountHasLost();
+    void countsARestoredAccountOnce();
     void keepsWhatWasNotedMeanwhile();
     void notesNothingForTheNextAccount();
     void replacesWhatNobodyOpens_data();
@@ -941,6 +942,32 @@ void TestSync::keepsWhatARestoredAccountHasLost()
     devices.a.store.connections.deleteConnection(changed);
     devices.syncBoth();
     QCOMPARE(devices.b.connections().size(), 4);
+}
+
+// The service refuses the later version each time, so that the earlier one stays.
+void TestSync::countsARestoredAccountOnce()
+{
+    TwoDevices devices(email);
+    const QString changed = devices.a.saveConnection(u"refused"_s, u"1"_s);
+    const QString deleted = devices.a.saveConnection(u"deleted"_s, u"x"_s);
+    for (const QString &name : {u"2"_s, u"3"_s})
+        devices.a.saveConnection(name, u"x"_s);
+    devices.syncBoth();
+    backend.backUp(userId);
+    devices.a.changeSecret(changed, u"2"_s);
+    devices.syncBoth();
+    backend.restore(userId);
+    backend.query(u"ALTER TABLE connections"
+                  " ADD CONSTRAINT no_change CHECK (name <> 'refused') NOT VALID"_s);
+    devices.syncBoth();
+    devices.a.store.connections.deleteConnection(deleted);
+    devices.syncBoth();
+    QCOMPARE(devices.b.connections(), QStringList({"2 x", "3 x", "refused 2"}));
+    QCOMPARE(devices.a.connections(), devices.b.connections());
+
+    backend.query(u"ALTER TABLE connections DROP CONSTRAINT no_change"_s);
+    awaited(devices.a.sync.syncNow());
+    QCOMPARE(awaited(devices.a.sync.onlyHere()).count, 0);
 }
 
 void TestSync::keepsWhatWasNotedMeanwhile()
