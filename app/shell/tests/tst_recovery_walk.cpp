@@ -104,6 +104,28 @@ private Q_SLOTS:
                  "a new password");
     }
 
+    // It was changed here while nobody was signed in, so that the account takes it over.
+    void asksForNoPasswordThatItReplaces()
+    {
+        const QString owner = "eve@example.com";
+        BareProgram here({});
+        StoreHolders &store = here.program.store;
+        store.encryption.setKeyMaterial(generateDeviceKeyMaterial());
+        store.vault.completeSetup(quickVault(store, "master password", code));
+        signInAnew(here.program.account, owner);
+        QVERIFY(awaited(here.program.sync.syncNow()));
+        awaited(here.program.account.signOut());
+        VaultDraft changed = quickVault(store, "a new password", code);
+        changed.replacedPassword = "master password";
+        store.vault.completeSetup(changed);
+
+        TestBackend::instance().query(
+            "UPDATE active_devices SET is_login = true"); // as a sign-in does
+        awaited(here.program.account.takeOver(newSession(here.program.account, owner)));
+        QTRY_COMPARE(awaited(store.cloud.vault->opens("a new password")).answer, CloudData::Yes);
+        QCOMPARE(here.program.ui.pages.depth(), 0);
+    }
+
     void closesOnceANewPasswordIsSaved()
     {
         BareProgram here({});

@@ -188,7 +188,9 @@ QCoro::Task<std::optional<VaultActions::SetupStep>> VaultActions::missingStep()
     const OpenedCopy copy = co_await whileAlive(this, m_cloud.vault->opens(password));
     if (copy.answer == CloudData::Unreachable)
         co_return std::nullopt;
-    if (copy.answer == CloudData::Yes)
+    // The password was changed here, and the next sync takes that there.
+    const bool isReplaced = !copy.time.isEmpty() && copy.time == m_service.replacedCopyTime();
+    if (copy.answer == CloudData::Yes || isReplaced)
         co_return SetupStep();
     if (copy.answer == CloudData::HalfEmptied)
         co_return SetupStep{.finishesEmptying = true};
