@@ -966,7 +966,9 @@ void TestSync::countsARestoredAccountOnce()
     QCOMPARE(devices.a.connections(), devices.b.connections());
 
     backend.query(u"ALTER TABLE connections DROP CONSTRAINT no_change"_s);
-    awaited(devices.a.sync.syncNow());
+    devices.b.changeSecret(changed, u"3"_s);
+    devices.syncBoth();
+    QCOMPARE(devices.a.connections(), QStringList({"2 x", "3 x", "refused 3"}));
     QCOMPARE(awaited(devices.a.sync.onlyHere()).count, 0);
 }
 
