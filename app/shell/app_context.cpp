@@ -83,7 +83,7 @@ void AppContext::followForSync()
     QObject::connect(&sync, &CloudSync::savedQueriesChanged, &sessions.history,
                      &QueryHistoryNotifier::readAgain);
     QObject::connect(&account, &AuthSessionController::signedIn, &vaultActions, [this] {
-        if (store.status.isOpen() || store.status.canMakeVault())
+        if (!sync.isSwitchedOff() && (store.status.isOpen() || store.status.canMakeVault()))
             vaultActions.openVaultSetupFromSettings();
     });
     const auto showsProfiles = [](int section) { return section <= HomeSections::Storage; };

@@ -32,6 +32,8 @@ public:
     }
 
     const SyncStatus &status() const { return m_status; }
+    // By this user, on this device.
+    bool isSwitchedOff() const;
     // Connections with an open tab are not removed under it.
     std::function<bool(const QString &connectionId)> isInUse;
 
@@ -73,7 +75,6 @@ Q_SIGNALS:
     void savedQueriesChanged();
 
 private:
-    bool isSwitchedOff() const;
     bool mayRun() const;
     QString disabledKey() const;
     QCoro::Task<void> follow();

@@ -126,6 +126,25 @@ private Q_SLOTS:
         QCOMPARE(here.program.ui.pages.depth(), 0);
     }
 
+    // A password typed there would switch the sync on.
+    void asksForNoPasswordWhereSyncIsDisabled()
+    {
+        const QString owner = "dan@example.com";
+        BareProgram here({});
+        StoreHolders &store = here.program.store;
+        store.encryption.setKeyMaterial(generateDeviceKeyMaterial());
+        store.vault.completeSetup(quickVault(store, "master password", code));
+        signInAnew(here.program.account, owner);
+        QVERIFY(awaited(here.program.sync.syncNow()));
+        QCOMPARE(awaited(here.program.sync.switchOff(false)).error, "");
+        TestBackend::instance().endSessions(owner);
+        awaited(here.program.account.checkDeviceSessionValid());
+
+        awaited(here.program.account.takeOver(newSession(here.program.account, owner)));
+        QTest::qWait(100);
+        QCOMPARE(here.program.ui.pages.depth(), 0);
+    }
+
     void closesOnceANewPasswordIsSaved()
     {
         BareProgram here({});
