@@ -19,6 +19,14 @@ FocusScope {
         description: Tr.text("account_none_desc")
     }
 
+    // "Just now" is soon over, and the page is kept for the next visit.
+    Timer {
+        interval: 60000
+        repeat: true
+        triggeredOnStart: true
+        running: root.visible
+        onTriggered: AuthSessionController.lastSyncChanged()
+    }
     AccountActions { id: actions }
     TwoFactor {
         id: twoFactor

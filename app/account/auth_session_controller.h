@@ -31,7 +31,7 @@ class AuthSessionController : public Account, public BackendTokens
     Q_PROPERTY(QString provider READ provider NOTIFY changed)
     Q_PROPERTY(QVariantList avatarPresets READ avatarPresets CONSTANT)
     Q_PROPERTY(int workspaceCount READ workspaceCount NOTIFY workspaceCountChanged)
-    Q_PROPERTY(QString lastSync READ lastSync NOTIFY synced)
+    Q_PROPERTY(QString lastSync READ lastSync NOTIFY lastSyncChanged)
     Q_PROPERTY(QString termsAddress READ termsAddress NOTIFY changed)
     Q_PROPERTY(QString privacyAddress READ privacyAddress NOTIFY changed)
 
@@ -116,7 +116,7 @@ Q_SIGNALS:
     // The service has answered again what it is asked every few seconds.
     void answered();
     void workspaceCountChanged();
-    void synced();
+    void lastSyncChanged();
     // A request to the support was filed for the user.
     void ticketFiled();
 

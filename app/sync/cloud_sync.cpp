@@ -283,7 +283,7 @@ void CloudSync::takeReport(const SyncReport &report)
         if (const QString error = m_store.preferences.store(lastSyncKey, localNowText());
             !error.isEmpty())
             qCWarning(syncLog, "Noting the time of the sync failed: %ls", qUtf16Printable(error));
-        Q_EMIT m_account.synced();
+        Q_EMIT m_account.lastSyncChanged();
     }
     changeStatus([&](SyncStatus &status) {
         status.phase = isDone ? SyncStatus::Success

@@ -54,6 +54,7 @@ private Q_SLOTS:
     void changesTheAddressOfTheOneWhoSitsThere();
     void keepsAProfileThatIsNotSaved();
     void shrinksAPhoto();
+    void tellsAnewHowLongTheLastSyncIsAgo();
     void endsOtherLoginsAndSaysWhenItCannot();
     void filesARequestForDeletion();
     void erasesOnlyAfterAYes();
@@ -167,6 +168,22 @@ void TestAccountViews::shrinksAPhoto()
     const QByteArray onWhite
         = QByteArray::fromBase64(avatarFromPhoto(logo).section(u',', 1).toLatin1());
     QCOMPARE(QImage::fromData(onWhite).pixelColor(48, 48), QColor(Qt::white));
+}
+
+void TestAccountViews::tellsAnewHowLongTheLastSyncIsAgo()
+{
+    AccountWindow window;
+    const auto noteSync = [&window](int minutes) {
+        window.preferences.values[u"last_sync_time"_s]
+            = QDateTime::currentDateTime().addSecs(-60 * minutes - 5).toString(Qt::ISODateWithMs);
+    };
+    noteSync(0);
+    Q_EMIT window.account.lastSyncChanged();
+    QVERIFY(window.shows(u"Just now"_s));
+    noteSync(7);
+    window.view.rootObject()->setVisible(false);
+    window.view.rootObject()->setVisible(true);
+    QVERIFY(window.shows(u"7 mins ago"_s));
 }
 
 void TestAccountViews::endsOtherLoginsAndSaysWhenItCannot()
