@@ -105,6 +105,9 @@ static const std::vector<Table> &tables()
           {"updated_at", "TEXT NOT NULL"},
           {"recovery_encrypted_payload", "TEXT"},
           {"device_key_proof", "TEXT"},
+          {"is_closed", "INTEGER NOT NULL DEFAULT 0"},
+          {"never_in_key_store", "INTEGER NOT NULL DEFAULT 0"},
+          {"has_joined_account", "INTEGER NOT NULL DEFAULT 0"},
           {"sync_dirty", "INTEGER NOT NULL DEFAULT 0"},
           {"sync_last_cloud_updated_at", "TEXT"}}},
     };

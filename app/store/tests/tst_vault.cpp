@@ -193,12 +193,34 @@ private Q_SLOTS:
         QCOMPARE(copy.holders.vault.state().status, VaultStatus::Locked);
 
         // The word may come while the next start is still opening it, with the key alone.
+        QVERIFY(awaited(copy.holders.vault.unlockWithMasterPassword("first password")));
         Copy next(folder, pairOfTestKey);
         auto opening = next.holders.vault.refresh();
         QVERIFY(next.holders.vault.state().status != VaultStatus::Unlocked);
         awaited(next.holders.vault.lock());
         QCOMPARE(next.holders.vault.state().status, VaultStatus::Locked);
         QVERIFY(!next.holders.encryption.isLoaded());
+    }
+
+    // They may come from a backup. Whoever has forgotten the password needs the key store.
+    void goesByNoPreferencesOfAnotherTime()
+    {
+        QTemporaryDir folder;
+        Copy copy(folder, {});
+        copy.secrets.isLocked = true;
+        copy.holders.vault.completeSetup(awaited(copy.holders.vaultService.setUpVault("password")));
+        QTRY_VERIFY(copy.holders.vaultService.needsPassword());
+        awaited(copy.holders.vault.lock());
+        const auto backup = copy.preferences.values;
+        copy.secrets.isLocked = false;
+        QVERIFY(awaited(copy.holders.vault.unlockWithMasterPassword("password")));
+        QTRY_COMPARE(copy.secrets.entries.size(), 3);
+
+        Copy next(folder, copy.secrets.entries);
+        next.preferences.values = backup;
+        awaited(next.holders.vault.refresh());
+        QCOMPARE(next.holders.vault.state().status, VaultStatus::Unlocked);
+        QCOMPARE(next.secrets.entries, copy.secrets.entries);
     }
 
     // Nobody could open any more what the account has under it.

@@ -20,13 +20,17 @@ static constexpr auto legacyKey = "sp_db_encryption_key"_L1;
 static constexpr auto legacyIv = "sp_db_encryption_iv"_L1;
 
 static constexpr auto needsPasswordKey = "vault_needs_password"_L1;
-// Set when the vault is closed on purpose, whatever the key store still holds.
-static constexpr auto closedKey = "vault_closed"_L1;
 // The password opens the vault, so that the next start need not ask for the key store again.
 static constexpr auto declinedKey = "vault_key_store_declined"_L1;
-// Nothing of this vault has ever been in the key store, so that nobody has to unlock it for that.
-static constexpr auto neverKeptKey = "vault_never_in_key_store"_L1;
+// Of earlier versions.
 static constexpr auto joinedKey = "vault_joined_account"_L1;
+
+// Closed on purpose, whatever the key store still holds. What keeps the key store from opening the
+// vault is noted in the vault's row: preferences of another time would shut out a user who has
+// forgotten the password.
+static constexpr char closedColumn[] = "is_closed";
+// Nothing of this vault has ever been in the key store, so that nobody has to unlock it for that.
+static constexpr char neverKeptColumn[] = "never_in_key_store";
 
 InvalidMasterPasswordException::InvalidMasterPasswordException()
     : StoreError(u"The master password does not open the vault"_s)
@@ -139,9 +143,9 @@ bool SecurityVaultService::wasSynced()
     return !readColumn("sync_last_cloud_updated_at").isEmpty();
 }
 
-bool SecurityVaultService::hasJoinedAccount() const
+bool SecurityVaultService::hasJoinedAccount()
 {
-    return m_preferences.isOn(joinedKey);
+    return isNotedInVault("has_joined_account") || m_preferences.isOn(joinedKey);
 }
 
 QString SecurityVaultService::replacedCopyTime()
@@ -225,11 +229,11 @@ bool SecurityVaultService::opensSavedValue(const EncryptionService &candidate)
 
 QCoro::Task<AutoUnlock> SecurityVaultService::resolveAutoUnlock()
 {
-    if (isClosedOnPurpose()) {
+    if (isNotedInVault(closedColumn)) {
         forgetKey();
         co_return {};
     }
-    if (m_preferences.isOn(neverKeptKey))
+    if (isNotedInVault(neverKeptColumn))
         co_return {};
     const DeviceKeyAnswer stored
         = co_await whileAlive(this, readDeviceKeyFromSecureStorage(m_secrets));
@@ -274,7 +278,7 @@ QCoro::Task<bool> SecurityVaultService::unlockWithPassword(QString masterPasswor
     m_encryption.setKeyMaterial(*key);
     if (!isProvedBy(readColumn("device_key_proof"), m_encryption))
         noteProof(*key);
-    noteClosed(false);
+    noteInVault(closedColumn, false);
     if (isOldVaultPayload(payload))
         startFlow("Sealing the vault anew failed", sealAnew(payload, *key, masterPassword));
     startFlow("Remembering the vault failed", rememberVault(masterPassword));
@@ -412,38 +416,36 @@ QCoro::Task<VaultDraft> SecurityVaultService::joinAccount(QString masterPassword
 void SecurityVaultService::writeVault(const VaultDraft &draft)
 {
     const QString proof = keyProof(draft.key);
-    if (draft.isAccounts)
-        note(joinedKey, true);
     m_store.transaction([this, &draft, &proof] {
         SqliteDatabase &database = m_store.database();
         if (!draft.replacedPayload.isNull()) {
-            if (database.run(
-                    "UPDATE security_vault SET encrypted_payload = ?, updated_at = ?,"
-                    " recovery_encrypted_payload = ?, device_key_proof = ?, sync_dirty = ?,"
-                    " sync_last_cloud_updated_at = coalesce(?, sync_last_cloud_updated_at)"
-                    " WHERE id = 1 AND encrypted_payload = ?",
-                    draft.payload, localNowText(), draft.recoveryPayload, proof, !draft.isAccounts,
-                    draft.copyTime, draft.replacedPayload)
+            if (database.run("UPDATE security_vault SET encrypted_payload = ?, updated_at = ?,"
+                             " recovery_encrypted_payload = ?, device_key_proof = ?, is_closed = 0,"
+                             " has_joined_account = has_joined_account OR ?, sync_dirty = ?,"
+                             " sync_last_cloud_updated_at = coalesce(?, sync_last_cloud_updated_at)"
+                             " WHERE id = 1 AND encrypted_payload = ?",
+                             draft.payload, localNowText(), draft.recoveryPayload, proof,
+                             draft.isAccounts, !draft.isAccounts, draft.copyTime,
+                             draft.replacedPayload)
                 == 0)
                 throw VaultChangedException();
             return;
         }
         // Whatever was saved since would not open with the key of the draft.
         const bool isOtherKey = !m_encryption.isLoaded() || m_encryption.deviceKey() != draft.key;
+        // Without a vault only the key store can have given the key in use.
+        const bool neverKept = !m_encryption.isLoaded();
         if ((isOtherKey && hasSavedSecrets(database))
             || database.run("INSERT OR IGNORE INTO security_vault (id, encrypted_payload,"
                             " updated_at, recovery_encrypted_payload, device_key_proof,"
-                            " sync_dirty, sync_last_cloud_updated_at) VALUES (1, ?, ?, ?, ?, ?, ?)",
-                            draft.payload, localNowText(), draft.recoveryPayload, proof,
-                            !draft.isAccounts, draft.copyTime)
+                            " never_in_key_store, has_joined_account, sync_dirty,"
+                            " sync_last_cloud_updated_at) VALUES (1, ?, ?, ?, ?, ?, ?, ?, ?)",
+                            draft.payload, localNowText(), draft.recoveryPayload, proof, neverKept,
+                            draft.isAccounts, !draft.isAccounts, draft.copyTime)
                 == 0)
             throw VaultChangedException();
     });
-    // Without a vault only the key store can have given the key in use.
-    if (draft.replacedPayload.isNull())
-        note(neverKeptKey, !m_encryption.isLoaded());
     m_encryption.setKeyMaterial(draft.key);
-    noteClosed(false);
     startFlow("Remembering the vault failed",
               rememberVault(draft.masterPassword, draft.recoveryCode));
 }
@@ -480,7 +482,7 @@ QCoro::Task<void> SecurityVaultService::rememberVault(QString masterPassword, QS
     noteNeedsPassword(!keepsPassword);
     if (!keepsPassword)
         co_return;
-    note(neverKeptKey, false);
+    noteInVault(neverKeptColumn, false);
     if (!recoveryCode.isEmpty()) {
         const QString sealed = encryptWithPassphrase(recoveryCode, masterPassword);
         const SecretAnswer code
@@ -503,10 +505,8 @@ void SecurityVaultService::deleteVaultAndDeviceKey()
         database.run("DELETE FROM security_vault");
     });
     m_encryption.forgetKeyMaterial();
-    noteClosed(false);
     noteNeedsPassword(false);
     note(declinedKey, false);
-    note(neverKeptKey, false);
     startFlow("Forgetting the device key failed",
               forgetEntries({SecretEntry::deviceKey, SecretEntry::deviceIv,
                              SecretEntry::masterPassword, SecretEntry::recoveryCode}));
@@ -538,7 +538,7 @@ QCoro::Task<bool> SecurityVaultService::canReopen()
 void SecurityVaultService::forgetKey()
 {
     m_encryption.forgetKeyMaterial();
-    noteClosed(true);
+    noteInVault(closedColumn, true);
     noteNeedsPassword(true);
     startFlow("Forgetting the device key failed",
               forgetEntries(
@@ -559,19 +559,25 @@ QCoro::Task<void> SecurityVaultService::forgetEntries(QList<QLatin1StringView> n
     }
 }
 
-bool SecurityVaultService::isClosedOnPurpose() const
+bool SecurityVaultService::isNotedInVault(const char *column)
 {
-    return m_preferences.isOn(closedKey);
+    return readColumn(column) == "1"_L1;
+}
+
+void SecurityVaultService::noteInVault(const char *column, bool isOn)
+{
+    try {
+        if (isNotedInVault(column) != isOn)
+            m_store.database().run(
+                QByteArray("UPDATE security_vault SET ") + column + " = ? WHERE id = 1", isOn);
+    } catch (const StoreError &error) {
+        qCWarning(storeLog, "Noting how the vault opens failed: %s", error.what());
+    }
 }
 
 bool SecurityVaultService::needsPassword() const
 {
     return m_preferences.isOn(needsPasswordKey);
-}
-
-void SecurityVaultService::noteClosed(bool isClosed)
-{
-    note(closedKey, isClosed);
 }
 
 void SecurityVaultService::noteNeedsPassword(bool needsPassword)

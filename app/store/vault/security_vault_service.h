@@ -73,7 +73,7 @@ public:
     bool wasSynced();
     // It took over the account's password at some time, so that its copy there may be of another
     // vault than what was synced here before.
-    bool hasJoinedAccount() const;
+    bool hasJoinedAccount();
     // The time of the copy in the account that this vault is to replace, since its password has
     // changed here. Empty where the two agree.
     QString replacedCopyTime();
@@ -115,7 +115,6 @@ public:
     bool needsPassword() const;
 
 private:
-    bool isClosedOnPurpose() const;
     DeviceKey keyForVault();
     std::optional<DeviceKey> readLegacyDeviceKey() const;
     QCoro::Task<void> moveLegacyKey(DeviceKey key);
@@ -130,7 +129,8 @@ private:
     QCoro::Task<QString> unsealRecoveryCode(QString masterPassword);
     QCoro::Task<void> rememberVault(QString masterPassword, QString recoveryCode = {});
     QCoro::Task<void> forgetEntries(QList<QLatin1StringView> names);
-    void noteClosed(bool isClosed);
+    bool isNotedInVault(const char *column);
+    void noteInVault(const char *column, bool isOn);
     void noteNeedsPassword(bool needsPassword);
     void note(QLatin1StringView name, bool isOn);
 
