@@ -9,8 +9,6 @@
 
 using namespace Qt::StringLiterals;
 
-static const QString begunKey = u"erase_begun"_s;
-
 LocalErase::LocalErase(LocalStore &store, SecureStore &secrets, EncryptionService &encryption,
                        PreferencesStore &preferences)
     : m_store(store)
@@ -21,15 +19,21 @@ LocalErase::LocalErase(LocalStore &store, SecureStore &secrets, EncryptionServic
 
 QString LocalErase::begin()
 {
-    const QString error = m_preferences.store(begunKey, true);
-    if (!error.isEmpty())
-        m_preferences.setValue(begunKey, {});
-    return error;
+    try {
+        m_store.eraseAll(true);
+    } catch (const StoreError &error) {
+        return error.text();
+    }
+    return {};
 }
 
 bool LocalErase::isBegun() const
 {
-    return m_preferences.isOn(begunKey);
+    try {
+        return m_store.isHalfErased();
+    } catch (const StoreOpenError &) {
+        return false; // whoever needs the file learns why it does not open
+    }
 }
 
 // Those of the program itself stay: language, theme, and the number that tells this device from the
@@ -67,16 +71,9 @@ QCoro::Task<void> LocalErase::finish()
         if (removed.outcome != SecretAnswer::Absent && removed.outcome != SecretAnswer::NoKeyStore)
             failure = removed.text;
     }
-    m_store.eraseTransaction([this] {
-        m_store.clearAllData();
-        m_store.database().run("DELETE FROM security_vault");
-    });
     if (const QString error = erasePreferences(); !error.isEmpty())
         failure = error;
-    if (failure.isEmpty())
-        failure = m_preferences.store(begunKey, {});
-    if (!failure.isEmpty()) {
-        m_preferences.setValue(begunKey, true);
+    m_store.eraseAll(!failure.isEmpty()); // something may have been saved since it began
+    if (!failure.isEmpty())
         throw StoreError(failure);
-    }
 }

@@ -8,8 +8,8 @@ class LocalStore;
 class PreferencesStore;
 class SecureStore;
 
-// Erases all that is saved on this device. What was begun is finished, if need be by the next
-// start.
+// Erases all that is saved on this device: first the data, then what the key store and the
+// preferences have of the user. What was begun is finished, if need be by the next start.
 class LocalErase : public QObject
 {
     Q_OBJECT
@@ -18,7 +18,9 @@ public:
     LocalErase(LocalStore &store, SecureStore &secrets, EncryptionService &encryption,
                PreferencesStore &preferences);
 
-    // Notes that everything has to go; answers what failed, and then nothing is erased.
+    // Empties the file and notes in the same step that the rest has to go: preferences or a file of
+    // another time never make a start erase anything. Answers what failed, and then nothing is
+    // erased.
     QString begin();
     bool isBegun() const;
     // Throws StoreError as long as something readable may be left.

@@ -4,7 +4,7 @@ StoreHolders::StoreHolders(const QString &folder, SecretStore *secretStore,
                            PreferencesStore &preferences)
     : preferences(preferences)
     , store(folder)
-    , secrets(secretStore)
+    , secrets(secretStore, [this] { return store.keyStoreName(); })
     , repositories(store, encryption, &preferences)
     , cloud{&noAccount, &noCloudVault, &noSync}
     , writer(store, encryption, cloud)

@@ -133,7 +133,8 @@ static QByteArray everythingKept()
     preferences.remove("sync_device_id");
     kept += QJsonDocument(preferences).toJson();
     KeychainSecretStore secrets;
-    SecureStore keyring(&secrets);
+    LocalStore store(LocalStore::standardFolder());
+    SecureStore keyring(&secrets, [&store] { return store.keyStoreName(); });
     for (const QLatin1StringView entry : SecretEntry::all)
         kept += QCoro::waitFor(keyring.read(entry)).text.toUtf8();
     return kept;

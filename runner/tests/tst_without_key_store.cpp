@@ -1,5 +1,6 @@
 #include "connection_steps.h"
 #include "platform/desktop/keychain_secret_store.h"
+#include "store/file/local_store.h"
 #include "store/vault/device_key.h"
 #include "store/vault/secure_store.h"
 #include "testing/fixtures/awaited.h"
@@ -195,7 +196,9 @@ private Q_SLOTS:
             QVERIFY(program.tabTo("Add Connection"));
             QVERIFY2(program.closeWindow(), qPrintable(program.log()));
         }
-        const DeviceKeyAnswer theirs = keptKey();
+        const QString theirFolder
+            = LocalStore(other.filePath("XDG_DATA_HOME/korvel")).keyStoreName();
+        const DeviceKeyAnswer theirs = keptKey(theirFolder);
         QCOMPARE(theirs.outcome, SecretAnswer::Found);
         const QString copy = other.filePath("XDG_DATA_HOME/korvel/connections.db");
         QVERIFY(QFile::remove(copy) && QFile::copy(saved, copy));
@@ -207,16 +210,16 @@ private Q_SLOTS:
         program.press({"Return"});
         QVERIFY(openNotes(program));
         QVERIFY2(program.closeWindow(), qPrintable(program.log()));
-        QCOMPARE(keptKey().key, theirs.key);
+        QCOMPARE(keptKey(theirFolder).key, theirs.key);
     }
 
     void cleanupTestCase() { m_keyring.end(); }
 
 private:
-    static DeviceKeyAnswer keptKey()
+    static DeviceKeyAnswer keptKey(const QString &folder)
     {
         KeychainSecretStore keychain;
-        SecureStore secrets(&keychain);
+        SecureStore secrets(&keychain, [folder] { return folder; });
         return awaited(readDeviceKeyFromSecureStorage(secrets));
     }
 

@@ -56,7 +56,11 @@ void SecurityProvider::watch()
 
 bool SecurityProvider::isCovering() const
 {
-    return m_state.isLocked && m_store.vault.state().status != VaultStatus::Locked;
+    const VaultState &vault = m_store.vault.state();
+    // Only the file tells which PIN is its own. Where it does not open, nothing stands behind the
+    // lock but what says so.
+    const bool isFileClosed = vault.problem != StoreProblem::None && !m_store.store.hasOpened();
+    return m_state.isLocked && vault.status != VaultStatus::Locked && !isFileClosed;
 }
 
 void SecurityProvider::setState(const AppLockState &state)

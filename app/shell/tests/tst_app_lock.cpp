@@ -111,6 +111,22 @@ private Q_SLOTS:
         QVERIFY(!lock.provider->isCovering() && !lock.provider->appLockEnabled());
     }
 
+    // The file knows which entry is its PIN's, and the user has to learn why it does not open.
+    void coversNoBrokenFile()
+    {
+        Lock lock({{enabledKey, true}}, {{pinKey, "4711"}});
+        QFile file(lock.store.store.filePath());
+        QVERIFY(file.open(QIODevice::WriteOnly) && file.write(QByteArray(4096, 'x')) == 4096);
+        file.close();
+        QVERIFY(lock.provider->isCovering());
+        awaited(lock.store.vault.refresh());
+        QVERIFY(!lock.provider->isCovering());
+        QVERIFY(file.remove());
+        awaited(lock.store.vault.retry());
+        QVERIFY(lock.provider->isCovering());
+        QCOMPARE(awaited(lock.provider->verifyPin("4712")), PinAnswer::Wrong);
+    }
+
     void keepsThePinInTheVaultWithoutAKeyStore()
     {
         Lock lock;

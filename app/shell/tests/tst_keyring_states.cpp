@@ -28,6 +28,9 @@ struct Start
         EncryptionService encryption;
         encryption.setKeyMaterial(ours);
         ConnectionDao(store.store, encryption).insertConnection({{"name", "Shop"}, {"type", ""}});
+        // As an earlier version has left it, whose entries have plain names.
+        store.store.database().execute("UPDATE file_state SET key_store_name = ''");
+        store.store.close();
         if (saved == Saved::Vault)
             store.store.database().run(
                 "INSERT INTO security_vault (id, encrypted_payload, updated_at,"

@@ -46,6 +46,11 @@ SqliteDatabase &LocalStore::database()
         std::unique_ptr<SqliteDatabase> database = open(filePath());
         // First of all, since a newer file must stay as it is.
         ensureSchema(*database);
+        SqliteStatement state
+            = database->prepare("SELECT key_store_name, is_half_erased FROM file_state");
+        state.next();
+        m_keyStoreName = state.text(0);
+        m_isHalfErased = state.integer(1) != 0;
         m_database = std::move(database);
     } catch (const StoreOpenError &) {
         throw;
@@ -53,6 +58,13 @@ SqliteDatabase &LocalStore::database()
         throw StoreOpenError(StoreOpenError::Unusable, error.text());
     }
     return *m_database;
+}
+
+QString LocalStore::keyStoreName()
+{
+    if (!hasOpened())
+        database();
+    return *m_keyStoreName;
 }
 
 std::unique_ptr<SqliteDatabase> LocalStore::open(const QString &path)
@@ -97,4 +109,20 @@ void LocalStore::clearAllData(bool markForSync)
         for (const char *table : {"query_tabs_table", "query_history", "known_hosts_table"})
             m_database->run(QByteArray("DELETE FROM ") + table);
     });
+}
+
+void LocalStore::eraseAll(bool isHalf)
+{
+    eraseTransaction([this, isHalf] {
+        clearAllData();
+        m_database->run("DELETE FROM security_vault");
+        m_database->run("UPDATE file_state SET is_half_erased = ?", isHalf);
+    });
+    m_isHalfErased = isHalf;
+}
+
+bool LocalStore::isHalfErased()
+{
+    database();
+    return m_isHalfErased;
 }

@@ -6,6 +6,7 @@
 
 #include <atomic>
 #include <memory>
+#include <optional>
 
 // Why the file with the user's data could not be opened.
 class StoreOpenError : public StoreError
@@ -45,6 +46,12 @@ public:
     // Opens the file at the first call. A failed opening leaves nothing behind: the next call
     // starts afresh. Throws StoreOpenError.
     SqliteDatabase &database();
+
+    // What tells the entries that this file has in the key store from those of another folder: the
+    // homes of one login share the key store. It stands in the file and so goes where the file
+    // goes. Empty for files of earlier versions. Opens the file where none was open yet.
+    QString keyStoreName();
+    bool hasOpened() const { return m_keyStoreName.has_value(); }
 
     // What is wrong with a file that opens: a bad copy may have swapped some of its pages, which
     // would only show as entries that are gone. Empty when it is whole.
@@ -95,6 +102,10 @@ public:
     // Deletes everything the user saved. With the mark, deleted profiles stay as marked rows, so
     // that cloud sync can pass their deletion on.
     void clearAllData(bool markForSync = false);
+    // Deletes the vault as well. The file is half erased until what the machine has of the user
+    // elsewhere is gone too.
+    void eraseAll(bool isHalf);
+    bool isHalfErased();
 
 private:
     static std::unique_ptr<SqliteDatabase> open(const QString &path);
@@ -103,5 +114,8 @@ private:
 
     QString m_folder;
     std::unique_ptr<SqliteDatabase> m_database;
+    // Of the file that was open last.
+    std::optional<QString> m_keyStoreName;
+    bool m_isHalfErased = false;
     const std::shared_ptr<std::atomic_int> m_erases = std::make_shared<std::atomic_int>(0);
 };

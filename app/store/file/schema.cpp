@@ -110,6 +110,11 @@ static const std::vector<Table> &tables()
           {"has_joined_account", "INTEGER NOT NULL DEFAULT 0"},
           {"sync_dirty", "INTEGER NOT NULL DEFAULT 0"},
           {"sync_last_cloud_updated_at", "TEXT"}}},
+        {"file_state",
+         false,
+         {{"id", "INTEGER PRIMARY KEY CHECK (id = 1)"},
+          {"key_store_name", "TEXT NOT NULL"},
+          {"is_half_erased", "INTEGER NOT NULL DEFAULT 0"}}},
     };
     return all;
 }
@@ -236,10 +241,14 @@ void LocalStore::ensureSchema(SqliteDatabase &database)
 
     // After a failure the caller closes the handle, which rolls back.
     database.execute("BEGIN EXCLUSIVE");
+    const bool isNew = existingColumns(database, tables().front()).isEmpty();
     for (const QByteArray &statement : missingParts(database))
         database.execute(statement);
     for (const qint64 row : historyWithoutId(database))
         database.run("UPDATE query_history SET uuid = ? WHERE id = ?", generateUuidV4(), row);
+    // Files of earlier versions go on with the entries that they have.
+    database.run("INSERT OR IGNORE INTO file_state (id, key_store_name) VALUES (1, ?)",
+                 isNew ? generateUuidV4().first(8) : u""_s);
     database.execute(QByteArray("PRAGMA user_version = ") + QByteArray::number(schemaVersion));
     database.execute("COMMIT");
 }

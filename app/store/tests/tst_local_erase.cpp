@@ -86,6 +86,8 @@ private Q_SLOTS:
     void endsWhatIsOnItsWay();
     void erasesNothingThatIsSavedLater();
     void opensNothingBeforeItsEnd();
+    void leavesOtherFoldersAlone();
+    void knowsOnlyItsOwnFile();
 };
 
 void TestLocalErase::leavesNothingWhereverItBreaksOff()
@@ -154,11 +156,13 @@ void TestLocalErase::beginsOnlyWhatANextStartWouldFinish()
     const QTemporaryDir folder;
     Run run(folder);
     run.saveSomething();
-    run.preferences.error = "The disk is full";
+    run.store.store.database().execute("CREATE TRIGGER full BEFORE DELETE ON security_vault"
+                                       " BEGIN SELECT raise(ABORT, 'The disk is full'); END");
     QCOMPARE(run.store.erase.begin(), "The disk is full");
     QVERIFY(!run.store.erase.isBegun());
-    awaited(run.store.vault.refresh());
-    QCOMPARE(run.store.connections.list().size(), 1);
+    Run next(folder, &run);
+    awaited(next.store.vault.refresh());
+    QCOMPARE(next.store.connections.list().size(), 1);
 }
 
 // Whoever works beside the UI thread may have read something before, and written it back.
@@ -216,6 +220,51 @@ void TestLocalErase::opensNothingBeforeItsEnd()
     awaited(run.store.vault.retry());
     QVERIFY(run.store.connections.addConnection(profile).isOk());
     QVERIFY(!run.store.vaultService.isVaultEstablished());
+}
+
+// Two homes in one login have one key store.
+void TestLocalErase::leavesOtherFoldersAlone()
+{
+    const QTemporaryDir folders[2];
+    StandInPreferences preferences[2];
+    MemorySecretStore secrets;
+    secrets.hasManyFolders = true;
+    const QJsonObject profile{{"name", "Shop"}, {"type", "sqlite"}};
+    for (int home : {0, 1}) {
+        StoreHolders store(folders[home].path(), &secrets, preferences[home]);
+        awaited(store.vault.refresh());
+        QVERIFY(store.connections.addConnection(profile).isOk());
+    }
+    StoreHolders erased(folders[1].path(), &secrets, preferences[1]);
+    awaited(erased.vault.refresh());
+    const auto before = secrets.entries;
+    QCOMPARE(erased.erase.begin(), "");
+    awaited(erased.vault.refresh());
+    QCOMPARE(secrets.entries.size(), before.size());
+    QVERIFY(secrets.entries != before);
+
+    StoreHolders other(folders[0].path(), &secrets, preferences[0]);
+    awaited(other.vault.refresh());
+    QCOMPARE(other.vault.state().status, VaultStatus::Unlocked);
+    QCOMPARE(other.connections.list().size(), 1);
+}
+
+// A backup may have been made in the middle of an erase, of the preferences or of the file.
+void TestLocalErase::knowsOnlyItsOwnFile()
+{
+    const QTemporaryDir folder;
+    Run run(folder);
+    run.saveSomething();
+    QCOMPARE(run.store.erase.begin(), "");
+    QVERIFY(!run.leftovers().contains("store"));
+    const auto backup = run.preferences.values;
+    awaited(run.store.vault.refresh());
+    QVERIFY(run.store.connections.addConnection({{"name", "New"}, {"type", "sqlite"}}).isOk());
+
+    run.preferences.values = backup;
+    Run next(folder, &run);
+    awaited(next.store.vault.refresh());
+    QCOMPARE(next.store.connections.list().size(), 1);
 }
 
 QTEST_GUILESS_MAIN(TestLocalErase)

@@ -17,7 +17,7 @@ struct KilledSecretStore : KeptSecretStore
         beginStep();
         KeptSecretStore::read(name, answered);
         // The last thing that a change looks for.
-        if (isWritten && name == "db_encryption_iv")
+        if (isWritten && name.startsWith("db_encryption_iv"))
             QCoreApplication::quit();
     }
 

@@ -5,7 +5,8 @@
 #include <array>
 
 // The names of everything that this program puts into the system's key store, which has no way to
-// list or to empty itself. The session and the PIN stand sealed among the preferences, under the
+// list or to empty itself. There the name of the data folder follows (SecureStore), except for
+// those of earlier versions. The session and the PIN stand sealed among the preferences, under the
 // same name, where the key store takes nothing.
 namespace SecretEntry {
 using namespace Qt::StringLiterals;

@@ -1,31 +1,39 @@
 #include "store/vault/secure_store.h"
 
 #include "flow/answer.h"
+#include "store/file/store_error.h"
 
 using namespace Qt::StringLiterals;
 
-SecureStore::SecureStore(SecretStore *secrets)
+SecureStore::SecureStore(SecretStore *secrets, std::function<QString()> folderName)
     : m_secrets(secrets)
+    , m_folderName(std::move(folderName))
 { }
+
+QString SecureStore::entryOf(const QString &name) const
+{
+    const QString folder = m_folderName ? m_folderName() : QString();
+    return folder.isEmpty() ? name : name + u'@' + folder;
+}
 
 QCoro::Task<SecretAnswer> SecureStore::read(QString name)
 {
-    return enqueue([name](SecretStore &secrets, SecretStore::Answered answered) {
-        secrets.read(name, std::move(answered));
+    return enqueue([this, name](SecretStore &secrets, SecretStore::Answered answered) {
+        secrets.read(entryOf(name), std::move(answered));
     });
 }
 
 QCoro::Task<SecretAnswer> SecureStore::write(QString name, QString text)
 {
-    return enqueue([name, text](SecretStore &secrets, SecretStore::Answered answered) {
-        secrets.write(name, text, std::move(answered));
+    return enqueue([this, name, text](SecretStore &secrets, SecretStore::Answered answered) {
+        secrets.write(entryOf(name), text, std::move(answered));
     });
 }
 
 QCoro::Task<SecretAnswer> SecureStore::remove(QString name)
 {
-    return enqueue([name](SecretStore &secrets, SecretStore::Answered answered) {
-        secrets.remove(name, std::move(answered));
+    return enqueue([this, name](SecretStore &secrets, SecretStore::Answered answered) {
+        secrets.remove(entryOf(name), std::move(answered));
     });
 }
 
@@ -77,8 +85,13 @@ void SecureStore::runNext()
         self->m_isRunning = false;
         self->startNext();
     };
-    if (m_refusal)
+    if (m_refusal) {
         finish(*m_refusal);
-    else
+        return;
+    }
+    try {
         next.call(*m_secrets, finish);
+    } catch (const StoreError &error) {
+        finish({SecretAnswer::Failed, error.text()});
+    }
 }

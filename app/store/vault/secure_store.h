@@ -14,8 +14,9 @@ class SecureStore : public QObject
     Q_OBJECT
 
 public:
-    // Without a key store every call fails.
-    explicit SecureStore(SecretStore *secrets);
+    // The name sets the entries of a data folder apart from those of others. Every call fails while
+    // asking for it throws a StoreError, and without a key store.
+    explicit SecureStore(SecretStore *secrets, std::function<QString()> folderName = {});
 
     QCoro::Task<SecretAnswer> read(QString name);
     QCoro::Task<SecretAnswer> write(QString name, QString text);
@@ -33,11 +34,13 @@ private:
         SecretStore::Answered answered;
     };
 
+    QString entryOf(const QString &name) const;
     QCoro::Task<SecretAnswer> enqueue(Call call);
     void startNext();
     void runNext();
 
     SecretStore *m_secrets;
+    const std::function<QString()> m_folderName;
     QQueue<QueuedCall> m_queue;
     bool m_isRunning = false;
     std::optional<SecretAnswer> m_refusal;

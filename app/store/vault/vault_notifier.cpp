@@ -29,7 +29,7 @@ VaultNotifier::VaultNotifier(const Services &services, QList<StoredList *> lists
     , m_preferences(services.preferences)
     , m_lists(std::move(lists))
 {
-    if (m_service.needsPassword() && !m_erase.isBegun())
+    if (m_service.needsPassword())
         m_state.status = VaultStatus::Locked;
     m_untilCheck.setSingleShot(true);
     m_untilCheck.setInterval(500);
