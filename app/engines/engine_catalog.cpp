@@ -18,6 +18,11 @@ QList<SchemaObject> EngineCatalog::objects(EngineSession &session, const QString
     return objects;
 }
 
+bool EngineCatalog::hasHeirs(EngineSession &, const TableName &) const
+{
+    return false;
+}
+
 QStringList EngineCatalog::overloads(EngineSession &, const SchemaObject &) const
 {
     return {};

@@ -35,6 +35,9 @@ public:
                                                 const QStringList &schemas) const = 0;
     // All that the server has of one table. Its absence is an error.
     virtual TableDefinition readTable(EngineSession &session, const TableName &table) const = 0;
+    // Whether other tables inherit from this one: they have rows of their own. A table in
+    // partitions has no others than theirs.
+    virtual bool hasHeirs(EngineSession &session, const TableName &table) const;
     // How statements write each routine of that name and type, where several may share them.
     virtual QStringList overloads(EngineSession &session, const SchemaObject &routine) const;
     // Those that the user installed.

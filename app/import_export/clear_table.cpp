@@ -7,18 +7,6 @@
 
 using namespace Qt::StringLiterals;
 
-bool hasHeirs(EngineSession &session, const Dialect &dialect, const TableName &table)
-{
-    return session
-               .query(u"SELECT 1 FROM pg_catalog.pg_inherits i "
-                      "JOIN pg_catalog.pg_class c ON c.oid = i.inhparent "
-                      "JOIN pg_catalog.pg_namespace n ON n.oid = c.relnamespace "
-                      "WHERE c.relkind = 'r' AND n.nspname = %1 AND c.relname = %2 LIMIT 1"_s.arg(
-                          textLiteral(dialect, table.schema), textLiteral(dialect, table.name)))
-               ->rowCount()
-        > 0;
-}
-
 // False for a role that may delete rows, but not the whole table's at once.
 static bool truncate(const EngineRow &row, EngineSession &session, const QString &table)
 {
@@ -100,11 +88,12 @@ static void restartSqliteCounter(EngineSession &session, const Dialect &dialect,
 
 // TRUNCATE would commit on some engines. There the rows are deleted one by one, and then a key of
 // another table could take that table's rows along.
-void clearTable(const EngineRow &row, EngineSession &session, const TableName &table)
+void clearTable(const EngineRow &row, const EngineCatalog &catalog, EngineSession &session,
+                const TableName &table)
 {
     const Dialect dialect = session.state().dialect(row.dialect().engine);
     QString name = qualifyName(dialect, table.schema, table.name);
-    if (isWholePostgres(row) && hasHeirs(session, dialect, table))
+    if (isWholePostgres(row) && catalog.hasHeirs(session, table))
         name.prepend("ONLY "_L1);
     const bool canTakeBack
         = isSqlServerType(dialect) || (isPostgresFamilyType(dialect) && row.takesCopyData);

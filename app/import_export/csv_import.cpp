@@ -75,7 +75,7 @@ void CsvImportRun::write(const CsvBatch &batch)
     // Not before there is something in its place: some tables cannot take that back.
     if (m_import.conflict == CsvImport::Replace && !std::exchange(m_isCleared, true)) {
         m_notes.log(u"Clearing existing data from %1..."_s.arg(m_name));
-        clearTable(m_import.row, m_session, m_import.table);
+        clearTable(m_import.row, *m_import.catalog, m_session, m_import.table);
     }
     try {
         const qint64 count = m_session.insertRows(m_target, *batch.rows);

@@ -1,7 +1,6 @@
 #include "import_export/table_export.h"
 
 #include "import_export/borrowed_session.h"
-#include "import_export/clear_table.h"
 #include "import_export/table_rows.h"
 #include "import_export/transfer_meter.h"
 #include "sql/names.h"
@@ -86,7 +85,7 @@ TransferEnd TableExport::operator()(EngineSession &session) const
     const QString name = qualifyName(dialect, table.schema, table.name);
     awaitTables(words, session, {name}, *notes, cancel);
     // Those rows belong to other tables, which keep them when this one is filled again.
-    const bool only = isWholePostgres(row) && hasHeirs(session, dialect, table);
+    const bool only = isWholePostgres(row) && catalog->hasHeirs(session, table);
     if (only)
         notes->log(u"Left out: the rows of tables that inherit from this one."_s);
     rows.columns = catalog->columns(session, {table}).value(0);

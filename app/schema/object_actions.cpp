@@ -99,12 +99,12 @@ static QCoro::Task<DropRequest> completed(DatabaseAdapter &adapter, DropRequest 
     }
     if (request.kind == SchemaConfirmType::TruncateTable && dialect.engine == EngineId::Postgres) {
         // Tables that inherit from this one keep their rows. Those of partitions are its own.
-        const QString read = u"SELECT 1 FROM pg_catalog.pg_inherits i "
-                             "JOIN pg_catalog.pg_class c ON c.oid = i.inhparent "
-                             "WHERE c.relkind = 'r' AND c.oid = %1::regclass LIMIT 1"_s.arg(
-                                 textLiteral(dialect, request.name));
-        const auto heirs = co_await adapter.queryIn(node.database, read, cancel);
-        if (heirs->rowCount() > 0)
+        const TableName table{node.schema, node.name};
+        const auto read = [table](const EngineCatalog &catalog, EngineSession &session) {
+            return catalog.hasHeirs(session, table);
+        };
+        const bool hasHeirs = co_await adapter.readCatalog(node.database, read, cancel);
+        if (hasHeirs)
             request.statement.insert("TRUNCATE TABLE "_L1.size(), "ONLY "_L1);
     }
     if (request.kind == SchemaConfirmType::DropColumn && isSqliteType(dialect)) {

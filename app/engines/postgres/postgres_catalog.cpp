@@ -505,6 +505,18 @@ public:
         return definition;
     }
 
+    bool hasHeirs(EngineSession &session, const TableName &table) const override
+    {
+        const Dialect dialect = dialectOf(session);
+        const auto heirs = session.query(
+            u"SELECT 1 FROM pg_catalog.pg_inherits i "
+            "JOIN pg_catalog.pg_class c ON c.oid = i.inhparent "
+            "JOIN pg_catalog.pg_namespace n ON n.oid = c.relnamespace "
+            "WHERE c.relkind = 'r' AND n.nspname = %1 AND c.relname = %2 "
+            "LIMIT 1"_s.arg(textLiteral(dialect, table.schema), textLiteral(dialect, table.name)));
+        return heirs->rowCount() > 0;
+    }
+
     QStringList overloads(EngineSession &session, const SchemaObject &routine) const override
     {
         const Dialect dialect = dialectOf(session);
