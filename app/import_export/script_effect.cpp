@@ -79,6 +79,8 @@ public:
     }
 
     StatementEffect read();
+    // By names with a schema.
+    QList<NamedObject> calledFunctions();
 
 private:
     void step()
@@ -212,6 +214,19 @@ QList<NamedObject> EffectReader::readNames(const QByteArray &type)
     }
 }
 
+QList<NamedObject> EffectReader::calledFunctions()
+{
+    QList<NamedObject> functions;
+    while (m_hasMore) {
+        const std::optional<NamedObject> called = readName("FUNCTION");
+        if (!called)
+            step();
+        else if (!called->schema.isEmpty() && isAtMark('('))
+            functions.append(*called);
+    }
+    return functions;
+}
+
 void EffectReader::readOther()
 {
     skip({"ONLY"});
@@ -248,8 +263,14 @@ bool EffectReader::readTie()
 void EffectReader::readFilled()
 {
     const std::optional<FilledTable> table = filledTable(m_dialect, m_statement);
+    if (!table && isAt("COPY")) { // COPY (DELETE FROM t RETURNING *) TO
+        step();
+        if (isAtMark('('))
+            m_effect = effectOf(m_dialect, m_statement.sliced(m_code.end()));
+        return;
+    }
     if (!table) {
-        m_effect.kind = isAt("COPY") ? StatementEffect::Nothing : StatementEffect::Changes;
+        m_effect.kind = StatementEffect::Changes;
         return;
     }
     const QByteArrayView name = m_statement.sliced(table->start, table->length);
@@ -266,6 +287,8 @@ void EffectReader::readMade()
     step();
     const bool mayReplace = isAt("OR") && isMySqlType(m_dialect);
     const bool isVirtual = isAt("VIRTUAL");
+    skip({"GLOBAL", "LOCAL", "OR", "REPLACE"});
+    const bool isTemporary = isAtOneOf({"TEMP", "TEMPORARY"});
     const QByteArray type = readType();
     m_effect.replaces
         = mayReplace && isOneOf(unitsOf(type), {"DATABASE", "SCHEMA", "SEQUENCE", "TABLE"});
@@ -275,8 +298,11 @@ void EffectReader::readMade()
     m_effect.mayBeThere = isAt("IF");
     skip({"IF", "NOT", "EXISTS"});
     if (!type.isEmpty() && !isAt("ON")) { // an index may have no name
-        if (const std::optional<NamedObject> made = readName(type))
+        const std::optional<NamedObject> made = readName(type);
+        if (made && !isTemporary)
             m_effect.objects = {*made};
+        if (made && (isTemporary || isOneOf(unitsOf(type), {"SYNONYM", "VIEW"})))
+            m_effect.unclear = {*made};
     }
     if (isVirtual) {
         addShadows();
@@ -320,16 +346,22 @@ void EffectReader::readTableBody()
 void EffectReader::readDropped()
 {
     m_effect.kind = StatementEffect::Drops;
-    const QByteArray type = readType();
+    skip({"DROP"});
+    const bool isOwned = isAt("OWNED"); // whatever belongs to a role
+    const QByteArray type = isOwned ? QByteArray() : readType();
     skip({"BODY", "CONCURRENTLY", "IF", "EXISTS"});
     if (!type.isEmpty())
         m_effect.objects = readNames(type);
     skipTo({"CASCADE"});
     m_effect.cascades = m_hasMore;
+    m_effect.dropsMore
+        = isOwned || type == "DATABASE" || (m_hasMore && typeOfNames(type) != "TABLE");
 }
 
 void EffectReader::readAltered()
 {
+    skip({"ALTER", "ONLINE"});
+    const bool dropsRows = isAt("IGNORE"); // that a new key would refuse
     const QByteArray type = readType();
     if (type == "SESSION") {
         skipTo({"CURRENT_SCHEMA"});
@@ -345,7 +377,7 @@ void EffectReader::readAltered()
         return; // settings and rights
     skip({"IF", "EXISTS", "ONLY"});
     const std::optional<NamedObject> object = readName(type);
-    m_effect.kind = object ? StatementEffect::Extends : StatementEffect::Changes;
+    m_effect.kind = object && !dropsRows ? StatementEffect::Extends : StatementEffect::Changes;
     if (!object)
         return;
     m_effect.objects = {*object};
@@ -366,7 +398,7 @@ void EffectReader::readActions()
                            "MERGE", "MODIFY", "MOVE", "REMOVE", "RENAME", "REORGANIZE", "SPLIT",
                            "SWITCH", "TRUNCATE"}))
                 m_effect.kind = StatementEffect::Changes;
-            m_effect.copiesRows |= isAt("RENAME");
+            m_effect.copiesRows |= isAtOneOf({"ATTACH", "EXCHANGE", "INHERIT", "RENAME", "SWITCH"});
         }
         isFirst = m_depth == 0 && isAtMark(',');
         if (altersColumn && (isAt("TYPE") || isSqlServerType(m_dialect)))
@@ -377,6 +409,7 @@ void EffectReader::readActions()
             const QByteArray type = isAt("SCHEMA") ? "SCHEMA" : "TABLE";
             step();
             m_effect.kind = StatementEffect::Changes;
+            m_effect.copiesRows = true;
             if (const std::optional<NamedObject> other = readName(type))
                 m_effect.others.append(*other);
         } else if (isAt("ATTACH")) {
@@ -412,8 +445,19 @@ void EffectReader::readChanged()
         step();
     if (!mayBeAlias || !m_hasMore) // else it may stand for a table that is named there
         m_effect.objects = {*table};
+    // UPDATE a JOIN b SET b.c = 1
+    while (isMySqlType(m_dialect) && m_hasMore && !isAtOneOf({"SET", "USING", "WHERE"})) {
+        const bool isBeforeTable = isAtMark(',') || isAt("JOIN");
+        if (isAtMark('('))
+            skipParentheses();
+        else
+            step();
+        if (const auto other = isBeforeTable ? readName() : std::nullopt)
+            m_effect.objects.append(*other);
+    }
     // What SQLite counts by: no rows of anybody.
-    if (isSqliteType(m_dialect) && table->name.startsWith("sqlite_"_L1))
+    if (isSqliteType(m_dialect)
+        && (table->name == "sqlite_sequence"_L1 || table->name.startsWith("sqlite_stat"_L1)))
         m_effect = {};
 }
 
@@ -492,6 +536,8 @@ void EffectReader::readConcerned()
 // SET search_path = a, b
 void EffectReader::readSetting()
 {
+    if (isMySqlType(m_dialect) && statementInfo(m_dialect, m_statement).callsFunction)
+        m_effect.kind = StatementEffect::Changes;
     if (!isPostgresFamilyType(m_dialect))
         return;
     step();
@@ -517,6 +563,8 @@ void EffectReader::readRest(std::string_view verb)
     } else if (mayWrite(statementInfo(m_dialect, m_statement))) {
         m_effect.kind = StatementEffect::Changes;
         m_effect.copiesRows = verb == "RENAME" || hasWord(m_statement, {"sp_rename"});
+        if (isPostgresFamilyType(m_dialect))
+            m_effect.others = EffectReader(m_dialect, m_statement).calledFunctions();
     }
     if (verb == "DO" && isPostgresFamilyType(m_dialect))
         readBody();
@@ -575,7 +623,10 @@ void EffectReader::readSelect()
     step();
     skip({"TABLE", "TEMP", "TEMPORARY", "UNLOGGED"});
     if (const std::optional<NamedObject> table = readName())
-        m_effect = {.kind = StatementEffect::Makes, .objects = {*table}, .copiesRows = true};
+        m_effect = {.kind = StatementEffect::Makes,
+                    .objects = {*table},
+                    .unclear = {*table},
+                    .copiesRows = true};
 }
 
 StatementEffect EffectReader::read()
@@ -638,7 +689,28 @@ bool updatesRows(const Dialect &dialect, QByteArrayView insert)
     return false;
 }
 
-QString ObjectKeys::keyOf(const NamedObject &object) const
+void ScriptObjects::follow(const StatementEffect &effect)
+{
+    if (!effect.place.isEmpty())
+        m_place = effect.place;
+    for (const NamedObject &object : effect.unclear)
+        m_unclear.insert(keyOf(object));
+    if (effect.copiesRows) // old ones may lie anywhere now
+        m_own.clear();
+    else if (effect.kind == StatementEffect::Drops
+             || (effect.kind == StatementEffect::Makes && !effect.mayBeThere)) {
+        for (const NamedObject &object : effect.objects)
+            m_own.insert(keyOf(object));
+    }
+}
+
+bool ScriptObjects::isOwn(const NamedObject &object) const
+{
+    const QString key = keyOf(object);
+    return m_own.contains(key) && !m_unclear.contains(key);
+}
+
+QString ScriptObjects::keyOf(const NamedObject &object) const
 {
     const bool isPlace = object.isSchema() || object.type == "DATABASE";
     return QStringList{QString::fromLatin1(object.type), isPlace ? QString() : schemaOf(object),

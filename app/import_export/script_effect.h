@@ -4,6 +4,7 @@
 
 #include <QByteArrayView>
 #include <QList>
+#include <QSet>
 
 // An object as a statement names it.
 struct NamedObject
@@ -31,11 +32,13 @@ struct StatementEffect
     Kind kind = Nothing;
     QList<NamedObject> objects; // that it does this to; Changes without any: who knows
     QList<NamedObject> others; // that get an index, a key, a trigger, a comment or a right
+    QList<NamedObject> unclear; // names of views, and of temporary tables that may hide others
     bool mayBeThere = false; // IF NOT EXISTS: what it makes may be an old one
     bool replaces = false; // CREATE OR REPLACE TABLE drops the old one and makes a new one
     bool makesKey = false; // a foreign one
     bool copiesRows = false; // out of other tables, or keeps them under another name
     bool cascades = false;
+    bool dropsMore = false; // than it names: rows of whole tables or columns
     QString place; // where names without a schema lead from now on; empty: where they did
 };
 
@@ -44,20 +47,22 @@ StatementEffect effectOf(const Dialect &dialect, QByteArrayView statement);
 // Of an INSERT: whether it changes the rows that are in its way.
 bool updatesRows(const Dialect &dialect, QByteArrayView insert);
 
-// Tells the objects of a script apart, whichever way it names them.
-class ObjectKeys
+// Tells the objects of a script apart, whichever way it names them, and knows what is its own.
+class ScriptObjects
 {
 public:
     // `place`: where names without a schema lead at first.
-    explicit ObjectKeys(const QString &place)
+    explicit ScriptObjects(const QString &place)
         : m_place(place)
     { }
 
-    void follow(const StatementEffect &effect)
-    {
-        if (!effect.place.isEmpty())
-            m_place = effect.place;
-    }
+    // Behind the statement.
+    void follow(const StatementEffect &effect);
+    // Changes may have been taken back.
+    void forgetOwn() { m_own.clear(); }
+
+    // Whether no row that was there before the script can lie where this name leads.
+    bool isOwn(const NamedObject &object) const;
     QString schemaOf(const NamedObject &object) const
     {
         return object.schema.isEmpty() ? m_place : object.schema;
@@ -66,4 +71,6 @@ public:
 
 private:
     QString m_place;
+    QSet<QString> m_own; // by those keys
+    QSet<QString> m_unclear; // likewise, see StatementEffect
 };

@@ -252,6 +252,7 @@ private:
     bool m_stopsOnError = false;
     bool m_rollsBackOnError = false;
     bool m_hasFailed = false; // a statement of the text that the server's client would send at once
+    bool m_hasChangedOld = false; // in the open transaction: rows from before the script
 };
 
 void ScriptImportRun::checkTables() const
@@ -291,6 +292,12 @@ void ScriptImportRun::checkSchemas() const
                           u"Line %1 names schema %2, and this import is for schema %3 alone. "
                           "Change the name there, or import the script into the "
                           "database."_s.arg(QString::number(line), schema, m_import.schema));
+    }
+    if (m_look.strayLine > 0) {
+        throw EngineError(EngineError::NotSupported,
+                          u"Line %1 may change other schemas, and this import is for schema %2 "
+                          "alone. Import the script into the database."_s.arg(
+                              QString::number(m_look.strayLine), m_import.schema));
     }
 }
 
@@ -685,7 +692,8 @@ void ScriptImportRun::runPlain(const Statement &statement)
         return;
     }
     const StatementEffect effect = effectOf(dialect, statement.text);
-    if (m_trail.takesAway(effect, statement.end)) {
+    const bool changesOld = m_trail.changesOld(effect, statement.end);
+    if (changesOld && m_trail.isBroken()) {
         m_notes.log(u"Left out: "_s + beginning);
         m_tally.stop = ScriptTally::Danger;
         return;
@@ -731,6 +739,7 @@ void ScriptImportRun::runPlain(const Statement &statement)
     followEffect(effect, info, before);
     if (m_path)
         m_path->follow(m_session, effect, statement.text);
+    m_hasChangedOld |= changesOld;
     noteTransaction(statement.line);
     confirm(statement);
     if (entered)
@@ -763,7 +772,7 @@ QString ScriptImportRun::takenAlongBy(const StatementEffect &effect, const State
     for (const NamedObject &object : effect.objects) {
         if (object.type != "TABLE" && !object.isSchema())
             continue;
-        const QString schema = object.isSchema() ? object.name : m_trail.keys().schemaOf(object);
+        const QString schema = object.isSchema() ? object.name : m_trail.objects().schemaOf(object);
         const auto askFor = [&](const QString &table) {
             return takenAlongWith(m_session, m_import.row, {schema, table});
         };
@@ -773,7 +782,7 @@ QString ScriptImportRun::takenAlongBy(const StatementEffect &effect, const State
             gone += askFor(object.isSchema() ? QString() : object.name);
     }
     gone.removeIf([&](const TakenAlong &other) {
-        const QString key = m_trail.keys().keyOf(
+        const QString key = m_trail.objects().keyOf(
             {.type = "TABLE", .schema = other.relation.schema, .name = other.relation.name});
         return m_look.fates.value(key).made > statement.end;
     });
@@ -928,6 +937,7 @@ void ScriptImportRun::noteRows(QByteArrayView statement, qint64 rows)
 void ScriptImportRun::noteTransaction(qint64 line)
 {
     const bool isOpen = !fillsTable() && m_session.state().transaction != TransactionState::None;
+    m_hasChangedOld &= isOpen;
     if (!isOpen)
         m_tally.transactionLine = 0;
     else if (m_tally.transactionLine == 0)
@@ -990,7 +1000,10 @@ void ScriptImportRun::fail(const EngineError &error, QByteArrayView text, qint64
         m_trail.forgetOwn();
         m_notes.log(u"The changes since line %1 were rolled back."_s.arg(begun));
     }
-    if (m_stopsOnError || endsScript(dialect(), error))
+    // Half of what belongs together must not be committed.
+    const bool isHalfDone = m_trail.isBroken() && m_hasChangedOld && m_import.row.transaction.begin
+        && m_session.state().transaction != TransactionState::Failed;
+    if (m_stopsOnError || isHalfDone || endsScript(dialect(), error))
         m_tally.stop = ScriptTally::Error;
 }
 

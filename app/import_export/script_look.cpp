@@ -212,7 +212,7 @@ public:
         , m_file(path)
         , m_splitter(dialect)
         , m_reading(dialect)
-        , m_keys(place)
+        , m_objects(place)
     {
         notes.setTotal(m_file.size());
     }
@@ -237,6 +237,7 @@ private:
     void noteFilled(QByteArrayView statement, const FilledTable &filled, qint64 line);
     void noteEffect(const StatementEffect &effect, qint64 line, qint64 end);
     void noteNames(const StatementEffect &effect, qint64 line);
+    bool mayStray(const StatementEffect &effect) const;
     bool isOwn(const StatementEffect &effect) const;
 
     const EngineRow &m_row;
@@ -249,8 +250,8 @@ private:
     Dialect m_reading; // as the session will read what comes
     QByteArray m_deceptive; // the encoding of the texts to come, see deceptiveEncoding()
     QSet<QByteArray> m_tables;
-    ObjectKeys m_keys;
-    QSet<QString> m_made; // by those keys, what was not there before
+    ScriptObjects m_objects;
+    QSet<QString> m_views; // by their keys
     bool m_hasKeys = false; // foreign ones
     bool m_hasTriggers = false;
     ScriptLook m_look;
@@ -398,31 +399,43 @@ void ScriptReading::noteFilled(QByteArrayView statement, const FilledTable &fill
 void ScriptReading::noteEffect(const StatementEffect &effect, qint64 line, qint64 end)
 {
     noteNames(effect, line);
-    m_keys.follow(effect);
+    if (m_look.strayLine == 0 && mayStray(effect))
+        m_look.strayLine = line;
     const bool adds = effect.kind == StatementEffect::Nothing
         || effect.kind == StatementEffect::Makes || effect.kind == StatementEffect::Fills
         || (effect.kind == StatementEffect::Extends && effect.objects.isEmpty());
     m_look.onlyAdds &= adds || isOwn(effect);
     m_hasKeys |= effect.makesKey;
     for (const NamedObject &object : effect.objects) {
-        const QString key = m_keys.keyOf(object);
+        const QString key = m_objects.keyOf(object);
         if (effect.kind == StatementEffect::Drops)
             m_look.fates[key].dropped = end;
         if (effect.kind != StatementEffect::Makes && !effect.replaces)
             continue;
         m_look.fates[key].made = end + 1;
         m_hasTriggers |= object.type == "TRIGGER";
-        // A database may be there before, which lets the script go on in it: it is not its own.
-        if (!effect.mayBeThere && object.type != "DATABASE")
-            m_made.insert(key);
+        if (!effect.unclear.isEmpty())
+            m_views.insert(key);
     }
+    m_objects.follow(effect);
 }
 
 bool ScriptReading::isOwn(const StatementEffect &effect) const
 {
-    return !effect.objects.isEmpty()
-        && std::ranges::all_of(effect.objects, [this](const NamedObject &object) {
-               return m_made.contains(m_keys.keyOf(object));
+    return !effect.objects.isEmpty() && !effect.dropsMore
+        && std::ranges::all_of(
+            effect.objects, [this](const NamedObject &object) { return m_objects.isOwn(object); });
+}
+
+// By what belongs to a role, and through a view on whatever tables.
+bool ScriptReading::mayStray(const StatementEffect &effect) const
+{
+    if (effect.dropsMore && effect.objects.isEmpty())
+        return true;
+    const bool writesRows
+        = effect.kind == StatementEffect::Changes || effect.kind == StatementEffect::Fills;
+    return writesRows && std::ranges::any_of(effect.objects, [this](const NamedObject &object) {
+               return m_views.contains(m_objects.keyOf(object));
            });
 }
 

@@ -19,6 +19,8 @@ struct ScriptLook
     bool fillsBehindTriggers = false; // likewise
     bool switchesChecks = false; // foreign keys are off for a while by its own word
     QList<std::pair<QString, qint64>> schemas; // that it names, each once with its line
+    // The first one that may change other schemas without naming them; 0: there is none.
+    qint64 strayLine = 0;
     // Where no setting can send a script into one schema: the first thing that it makes, changes or
     // fills by a name without a schema, and its line.
     QString bareName;
@@ -35,7 +37,7 @@ struct ScriptLook
         qint64 dropped = -1;
         qint64 made = -1;
     };
-    QHash<QString, Fate> fates; // by ObjectKeys
+    QHash<QString, Fate> fates; // by ScriptObjects
 
     // Whether the script drops the object at this byte or later, and makes it anew behind that.
     bool isMadeAnew(const QString &key, qint64 at) const

@@ -4,37 +4,33 @@
 
 using namespace Qt::StringLiterals;
 
-bool ScriptTrail::takesAway(const StatementEffect &effect, qint64 end) const
+bool ScriptTrail::changesOld(const StatementEffect &effect, qint64 end) const
 {
-    const bool mayTake
-        = effect.kind == StatementEffect::Drops || effect.kind == StatementEffect::Changes;
-    if (!m_isBroken || !mayTake)
+    if (effect.kind != StatementEffect::Drops && effect.kind != StatementEffect::Changes)
         return false;
-    const auto isLost = [&](const NamedObject &object) {
-        const QString key = m_keys.keyOf(object);
-        return !m_own.contains(key) && (m_lacksCopy || !m_look.isMadeAnew(key, end));
+    const auto isSafe = [&](const NamedObject &object) {
+        return m_objects.isOwn(object) || m_look.isMadeAnew(m_objects.keyOf(object), end);
     };
-    return effect.objects.isEmpty() || std::ranges::any_of(effect.objects, isLost);
+    return m_lacksCopy || effect.dropsMore || effect.objects.isEmpty()
+        || !std::ranges::all_of(effect.objects, isSafe);
 }
 
 void ScriptTrail::noteRun(const StatementEffect &effect)
 {
-    m_keys.follow(effect);
+    m_objects.follow(effect);
     const bool isOwn = effect.kind == StatementEffect::Drops
         || (effect.kind == StatementEffect::Makes && !effect.mayBeThere);
     for (const NamedObject &object : effect.objects) {
         m_touched.insert(object.name.toLower());
-        if (!isOwn)
-            continue;
-        m_made.insert(object.name.toLower());
-        m_own.insert(m_keys.keyOf(object));
+        if (isOwn)
+            m_made.insert(object.name.toLower());
     }
 }
 
 // It has others of the same names.
 void ScriptTrail::enterDatabase()
 {
-    m_own.clear();
+    m_objects.forgetOwn();
     m_touched.clear();
     m_made.clear();
 }
@@ -47,7 +43,8 @@ void ScriptTrail::noteFilled(const QString &written)
 void ScriptTrail::noteFailure(const StatementEffect &effect)
 {
     m_isBroken = true;
-    m_lacksCopy |= effect.copiesRows;
+    const bool isUnknown = effect.kind == StatementEffect::Changes && effect.objects.isEmpty();
+    m_lacksCopy |= effect.copiesRows || isUnknown;
 }
 
 bool isNotThere(const Dialect &dialect, const EngineError &error)

@@ -11,33 +11,32 @@ public:
     // `place`: where names without a schema lead at first.
     ScriptTrail(const ScriptLook &look, const QString &place)
         : m_look(look)
-        , m_keys(place)
+        , m_objects(place)
     { }
 
-    // Whether the statement that ends at this byte of the script may delete or change something old
-    // although the script relies on something that has failed. What it drops and makes anew is not
-    // lost, unless rows should have been copied first.
-    bool takesAway(const StatementEffect &effect, qint64 end) const;
+    // Whether the statement that ends at this byte of the script may delete or change something
+    // old. What it drops and makes anew is not lost, unless rows should have been copied first.
+    bool changesOld(const StatementEffect &effect, qint64 end) const;
+    // Whether something has failed that the script may rely on.
+    bool isBroken() const { return m_isBroken; }
 
     void noteRun(const StatementEffect &effect);
     void noteFilled(const QString &written);
     void noteFailure(const StatementEffect &effect);
-    // Changes may have been taken back.
-    void forgetOwn() { m_own.clear(); }
+    void forgetOwn() { m_objects.forgetOwn(); }
     void enterDatabase();
 
     // By its name alone, in whatever schema.
     bool hasTouched(const QString &table) const { return m_touched.contains(table.toLower()); }
     bool hasMade(const QString &table) const { return m_made.contains(table.toLower()); }
 
-    const ObjectKeys &keys() const { return m_keys; }
+    const ScriptObjects &objects() const { return m_objects; }
 
 private:
     const ScriptLook &m_look;
-    ObjectKeys m_keys;
+    ScriptObjects m_objects;
     bool m_isBroken = false;
     bool m_lacksCopy = false; // of rows: who knows which
-    QSet<QString> m_own; // by those keys: whatever bears the name now came by this script
     QSet<QString> m_touched;
     QSet<QString> m_made;
 };

@@ -89,6 +89,36 @@ void TestKeptScripts::keepsWhatTheClientKeeps_data()
         "1 of 1 statement failed. Stopped before line 2, which changes what was there before the "
         "import.",
         true);
+    const auto stops = [&](const char *name, const QStringList &engines, const QByteArray &script,
+                           int statements, int line) {
+        const QString end = QString("1 of %1 statements failed. Stopped before line %2, which")
+                                .arg(statements)
+                                .arg(line);
+        row(name, engines, script, qPrintable(end), true);
+    };
+    const QByteArray fails = "INSERT INTO attic VALUES (1);\n";
+    stops("old rows behind a new view", {"postgresql", "mariadb"},
+          "CREATE VIEW late AS SELECT * FROM item;\n" + fails + "DELETE FROM late;", 2, 3);
+    stops("a table that a temporary one hid", all,
+          "CREATE TEMPORARY TABLE item (a INT);\nDROP TABLE item;\n" + fails + "DELETE FROM item;",
+          3, 4);
+    stops("a schema made anew", {"postgresql"},
+          "CREATE SCHEMA s;\nALTER TABLE item SET SCHEMA s;\n" + fails
+              + "DROP SCHEMA s CASCADE;\nCREATE SCHEMA s;",
+          3, 4);
+    stops("a key that drops rows", {"mariadb"},
+          fails + "CREATE TABLE a (b INT);\nALTER IGNORE TABLE orders ADD UNIQUE (customer);", 2,
+          3);
+    stops(
+        "a function in a setting", {"mariadb"},
+        "DELIMITER //\nCREATE FUNCTION wipe() RETURNS INT BEGIN DELETE FROM item; RETURN 1; END//\n"
+        "DELIMITER ;\n"
+            + fails + "SET @gone = wipe();",
+        2, 5);
+    row("half a transaction", {"mariadb", "sqlite"},
+        "BEGIN;\nDELETE FROM item;\n" + fails + "COMMIT;",
+        "1 of 3 statements failed. Stopped at line 3. Its changes since line 1 were rolled back.",
+        true);
     row("another table made anew", all,
         "INSERT INTO attic VALUES (1);\nDROP TABLE item;\nCREATE TABLE item (a INT);\n"
         "INSERT INTO item VALUES (5);\nUPDATE item SET a = 6;",

@@ -42,12 +42,16 @@ void TestScriptEffect::tellsWhatAStatementDoes_data()
     }
     row(postgres, "DROP TABLE a, s.\"B\" CASCADE", "drops a s.B, cascades");
     row(postgres, "DROP FUNCTION f(int, text), g()", "drops f g");
+    row(postgres, "DROP TYPE t CASCADE", "drops t, cascades, more");
     row(postgres, "TRUNCATE ONLY a, b", "changes a b");
     row(postgres, "INSERT INTO a VALUES (1) ON CONFLICT (b) DO UPDATE SET b = 2", "changes a");
     row(postgres, "COPY s.a (b) FROM stdin", "fills s.a");
     row(postgres, "COPY a TO stdout", "nothing");
+    row(postgres, "COPY (SELECT * FROM a) TO stdout", "nothing");
+    row(postgres, "COPY (DELETE FROM a RETURNING *) TO '/b'", "changes a");
     row(postgres, "SELECT * INTO a FROM b", "makes a, copies");
     row(postgres, "SELECT clean()", "changes");
+    row(postgres, "SELECT a.b(c.d, e()) FROM f.g", "changes; a.b");
     row(postgres, "SELECT pg_catalog.setval('s.a', 1)", "extends; s.a");
     row(postgres, "SELECT setval(pg_get_serial_sequence('s.a', 'b'), 1)", "extends; s.a");
     row(postgres, "CALL clean()", "changes");
@@ -55,10 +59,10 @@ void TestScriptEffect::tellsWhatAStatementDoes_data()
     row(postgres, "DO $$ BEGIN DELETE FROM a; END $$", "changes");
     row(postgres, "DO $x$ BEGIN DELETE FROM a; ALTER TABLE s.b ADD c int; END $x$", "changes; s.b");
     row(postgres, "EXPLAIN ANALYZE DELETE FROM s.a", "changes s.a");
-    row(postgres, "ALTER TABLE a ATTACH PARTITION b DEFAULT", "extends a; b");
+    row(postgres, "ALTER TABLE a ATTACH PARTITION b DEFAULT", "extends a; b, copies");
     row(postgres, "ALTER TABLE ONLY a ALTER COLUMN b SET DEFAULT 1", "extends a");
     row(postgres, "ALTER TABLE a ALTER b TYPE int", "changes a");
-    row(postgres, "ALTER TABLE a SET SCHEMA s", "changes a; s");
+    row(postgres, "ALTER TABLE a SET SCHEMA s", "changes a; s, copies");
     row(postgres, "CREATE TABLE a (b int DEFAULT nextval('c'::regclass), d e.f REFERENCES g.h)",
         "makes a; c");
     row(postgres, "ALTER TABLE a (b) ADD c int, ALTER d SET DEFAULT nextval('e'), DROP f",
@@ -71,6 +75,11 @@ void TestScriptEffect::tellsWhatAStatementDoes_data()
     row(EngineId::MySql, "REPLACE INTO a VALUES (1)", "changes a");
     row(EngineId::MySql, "INSERT INTO a VALUES (1) ON DUPLICATE KEY UPDATE b = 2", "changes a");
     row(EngineId::MySql, "DELETE x FROM a x", "changes");
+    row(EngineId::MySql, "DELETE FROM a, b USING a JOIN b ON c = d", "changes a b");
+    row(EngineId::MySql, "UPDATE a x JOIN (SELECT 1) y, b z SET z.c = 1", "changes a b");
+    row(EngineId::MySql, "SET @a = b(1), c = CONCAT(2)", "changes");
+    row(EngineId::MySql, "SET @a = CONCAT(@@b, 'x')", "nothing");
+    row(EngineId::MySql, "ALTER IGNORE TABLE a ADD UNIQUE (b)", "changes a");
     row(EngineId::MySql, "/*!50001 CREATE DEFINER=`u`@`h` */ /*!50001 VIEW `v` AS SELECT 1 */",
         "makes v");
     row(EngineId::MySql, "SET STATEMENT a = 1 FOR DELETE FROM b", "changes b");
@@ -79,6 +88,7 @@ void TestScriptEffect::tellsWhatAStatementDoes_data()
     row(EngineId::MySql, "/*!40000 ALTER TABLE a DISABLE KEYS */", "extends a");
     row(EngineId::Sqlite, "INSERT OR REPLACE INTO a VALUES (1)", "changes a");
     row(EngineId::Sqlite, "DELETE FROM sqlite_sequence", "nothing");
+    row(EngineId::Sqlite, "DELETE FROM sqlite_master", "changes sqlite_master");
     row(EngineId::SqlServer, "IF OBJECT_ID('a') IS NOT NULL DROP TABLE [dbo].[a]", "drops dbo.a");
     row(EngineId::SqlServer, "CREATE TABLE a (b int) DELETE FROM c", "changes");
     row(EngineId::SqlServer, "UPDATE x SET b = 1 FROM a x", "changes");
@@ -109,6 +119,8 @@ void TestScriptEffect::tellsWhatAStatementDoes()
         told += ", copies";
     if (effect.cascades)
         told += ", cascades";
+    if (effect.dropsMore)
+        told += ", more";
     if (!effect.place.isEmpty())
         told += ", leads to " + effect.place;
     QTEST(told, "effect");

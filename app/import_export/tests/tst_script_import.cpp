@@ -156,8 +156,8 @@ void TestScriptImport::tellsWhatHappened_data()
         "1",
         "[sql_file_executed_success]3 statements about owners, rights or settings were refused.");
     row("variables", "mariadb",
-        "CREATE TABLE t (a INT);\nSET @mode = @@no_such_setting;\nSET @id = (SELECT a FROM gone);\n"
-        "SET @id = no_such_function(1);\nINSERT INTO t VALUES (COALESCE(@id, 7));",
+        "CREATE TABLE t (a INT);\nSET @mode = @@no_such_setting;\nSET @id = no_such_function(1);\n"
+        "SET @id = (SELECT a FROM gone);\nINSERT INTO t VALUES (COALESCE(@id, 7));",
         "7", "2 of 5 statements failed.");
     row("a bad row in a transaction", "postgresql",
         "CREATE TABLE t (a int PRIMARY KEY);\nBEGIN;\nINSERT INTO t VALUES (1);\nINSERT INTO t "
@@ -422,6 +422,13 @@ void TestScriptImport::staysInItsSchema_data()
     row("another schema", "CREATE TABLE a (id int);\nINSERT INTO public.orders VALUES (1);",
         "refused: Line 2 names schema public, and this import is for schema sales alone. Change "
         "the name there, or import the script into the database.");
+    row("a function of another", "CREATE TABLE a (id int);\nSELECT public.total();",
+        "refused: Line 2 names schema public, and this import is for schema sales alone. Change "
+        "the name there, or import the script into the database.");
+    const char *strays = "refused: Line 2 may change other schemas, and this import is for schema "
+                         "sales alone. Import the script into the database.";
+    row("a view on others", "CREATE VIEW late AS SELECT * FROM orders;\nDELETE FROM late;", strays);
+    row("all that a role has", "CREATE TABLE a (id int);\nDROP OWNED BY current_user;", strays);
     row("types and keys of another",
         "CREATE TABLE sales.a (id int REFERENCES public.orders, word public.feeling);", success);
 }
@@ -465,6 +472,8 @@ void TestScriptImport::entersNoOldDatabase()
     QCOMPARE(server.look("SELECT id FROM orders ORDER BY id", archive).simplified(), "1 2 3 4");
     QCOMPARE(server.look("SELECT id FROM orders"), "");
     QCOMPARE(import(*adapter, write("CREATE DATABASE " + name + ";\nDELETE FROM orders;")),
+             "1 of 1 statement failed. Stopped at line 1.");
+    QCOMPARE(import(*adapter, write("CREATE DATABASE " + name + ";\nDROP DATABASE " + name + ";")),
              "1 of 1 statement failed. Stopped at line 1.");
     TestEngine copied("postgresql");
     const QString source = copied.anotherDatabase();
