@@ -330,13 +330,6 @@ void EffectReader::addShadows()
 void EffectReader::readTableBody()
 {
     while (m_hasMore) {
-        const bool isNextStatement = isSqlServerType(m_dialect) && m_depth == 0
-            && isAtOneOf({"ALTER", "DELETE", "DROP", "EXEC", "EXECUTE", "INSERT", "MERGE",
-                          "TRUNCATE", "UPDATE"});
-        if (isNextStatement) { // it needs no ";" between them
-            m_effect = {.kind = StatementEffect::Changes};
-            return;
-        }
         m_effect.copiesRows |= isAt("SELECT");
         if (!readTie())
             step();
@@ -669,9 +662,45 @@ StatementEffect EffectReader::read()
     return m_effect;
 }
 
+// SQL Server needs no ";" between statements: whether another one follows that may take something
+// away.
+static bool holdsAnotherChange(const Dialect &dialect, QByteArrayView statement)
+{
+    CodeReader<char> code(dialect, unitsOf(statement));
+    if (!isSqlServerType(dialect) || !code.next())
+        return false;
+    const std::string verb(code.keyword());
+    if (isOneOf(verb, {"DENY", "GRANT", "MERGE", "REVOKE"}))
+        return false;
+    bool isOwnVerb = isOneOf(verb, {"IF", "WITH"}); // IF EXISTS (...) DROP TABLE t
+    int depth = 0;
+    std::string before;
+    for (; code.next(); before = code.keyword()) {
+        depth += int(code.isMark('(')) - int(code.isMark(')'));
+        if (depth > 0)
+            continue;
+        const bool hasBody = isOneOf(verb, {"ALTER", "CREATE"})
+            && isOneOf(code.keyword(), {"FUNCTION", "PROC", "PROCEDURE", "TRIGGER", "VIEW"});
+        if (hasBody)
+            return false;
+        const bool isChange
+            = (changesRows(code.keyword()) || isOneOf(code.keyword(), {"DROP", "EXEC", "EXECUTE"}))
+            && (verb == "SET" || !isOneOf(before, {"FOR", "ON"}))
+            && !(verb == "ALTER" && code.keyword() == "DROP");
+        if (isChange && !std::exchange(isOwnVerb, false))
+            return true;
+    }
+    return false;
+}
+
 StatementEffect effectOf(const Dialect &dialect, QByteArrayView statement)
 {
-    return EffectReader(dialect, statement).read();
+    StatementEffect effect = EffectReader(dialect, statement).read();
+    if (holdsAnotherChange(dialect, statement)) {
+        effect.kind = StatementEffect::Changes;
+        effect.others += std::exchange(effect.objects, {});
+    }
+    return effect;
 }
 
 // Of a long list of rows only its letters are looked at.
@@ -695,13 +724,12 @@ void ScriptObjects::follow(const StatementEffect &effect)
         m_place = effect.place;
     for (const NamedObject &object : effect.unclear)
         m_unclear.insert(keyOf(object));
-    if (effect.copiesRows) // old ones may lie anywhere now
-        m_own.clear();
-    else if (effect.kind == StatementEffect::Drops
-             || (effect.kind == StatementEffect::Makes && !effect.mayBeThere)) {
-        for (const NamedObject &object : effect.objects)
-            m_own.insert(keyOf(object));
-    }
+    const bool isNew = effect.kind == StatementEffect::Drops
+        || (effect.kind == StatementEffect::Makes && !effect.mayBeThere);
+    if (!isNew)
+        return;
+    for (const NamedObject &object : effect.objects)
+        m_own.insert(keyOf(object));
 }
 
 bool ScriptObjects::isOwn(const NamedObject &object) const

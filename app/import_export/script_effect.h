@@ -61,7 +61,7 @@ public:
     // Changes may have been taken back.
     void forgetOwn() { m_own.clear(); }
 
-    // Whether no row that was there before the script can lie where this name leads.
+    // Whether what bears the name now came by the script.
     bool isOwn(const NamedObject &object) const;
     QString schemaOf(const NamedObject &object) const
     {

@@ -455,7 +455,9 @@ void ScriptImportRun::runStatement(const Statement &statement)
     const std::string_view text = unitsOf(statement.text); // finds faster than Qt's view
     const bool mayCall = m_import.row.uuidHelpers
         && (text.find("uuid") != text.npos || text.find("UUID") != text.npos);
-    if (isInsert && !mayCall)
+    const bool mayReplace = isInsert && m_trail.isBroken()
+        && (filled->replaces || updatesRows(dialect(), statement.text));
+    if (isInsert && !mayCall && !mayReplace)
         runInsert(statement.text, statement, -1);
     else
         runPlain(statement);

@@ -11,13 +11,14 @@ bool ScriptTrail::changesOld(const StatementEffect &effect, qint64 end) const
     const auto isSafe = [&](const NamedObject &object) {
         return m_objects.isOwn(object) || m_look.isMadeAnew(m_objects.keyOf(object), end);
     };
-    return m_lacksCopy || effect.dropsMore || effect.objects.isEmpty()
+    return m_copiesRows || effect.dropsMore || effect.objects.isEmpty()
         || !std::ranges::all_of(effect.objects, isSafe);
 }
 
 void ScriptTrail::noteRun(const StatementEffect &effect)
 {
     m_objects.follow(effect);
+    m_copiesRows |= effect.copiesRows;
     const bool isOwn = effect.kind == StatementEffect::Drops
         || (effect.kind == StatementEffect::Makes && !effect.mayBeThere);
     for (const NamedObject &object : effect.objects) {
@@ -44,7 +45,7 @@ void ScriptTrail::noteFailure(const StatementEffect &effect)
 {
     m_isBroken = true;
     const bool isUnknown = effect.kind == StatementEffect::Changes && effect.objects.isEmpty();
-    m_lacksCopy |= effect.copiesRows || isUnknown;
+    m_copiesRows |= effect.copiesRows || isUnknown;
 }
 
 bool isNotThere(const Dialect &dialect, const EngineError &error)

@@ -15,7 +15,7 @@ public:
     { }
 
     // Whether the statement that ends at this byte of the script may delete or change something
-    // old. What it drops and makes anew is not lost, unless rows should have been copied first.
+    // old. What it drops and makes anew is not lost, as long as no rows were to be copied.
     bool changesOld(const StatementEffect &effect, qint64 end) const;
     // Whether something has failed that the script may rely on.
     bool isBroken() const { return m_isBroken; }
@@ -36,7 +36,7 @@ private:
     const ScriptLook &m_look;
     ScriptObjects m_objects;
     bool m_isBroken = false;
-    bool m_lacksCopy = false; // of rows: who knows which
+    bool m_copiesRows = false; // so old ones may lie anywhere, and some may lack their copy
     QSet<QString> m_touched;
     QSet<QString> m_made;
 };

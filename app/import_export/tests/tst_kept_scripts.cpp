@@ -91,8 +91,8 @@ void TestKeptScripts::keepsWhatTheClientKeeps_data()
         true);
     const auto stops = [&](const char *name, const QStringList &engines, const QByteArray &script,
                            int statements, int line) {
-        const QString end = QString("1 of %1 statements failed. Stopped before line %2, which")
-                                .arg(statements)
+        const QString end = QString("1 of %1 statement%2 failed. Stopped before line %3, which")
+                                .arg(QString::number(statements), statements > 1 ? "s" : "")
                                 .arg(line);
         row(name, engines, script, qPrintable(end), true);
     };
@@ -102,10 +102,17 @@ void TestKeptScripts::keepsWhatTheClientKeeps_data()
     stops("a table that a temporary one hid", all,
           "CREATE TEMPORARY TABLE item (a INT);\nDROP TABLE item;\n" + fails + "DELETE FROM item;",
           3, 4);
+    stops("the copy of a table that was not filled again", all,
+          "CREATE TABLE kept AS SELECT * FROM item;\nDROP TABLE item;\nCREATE TABLE item (a INT);\n"
+          "INSERT INTO item SELECT no FROM kept;\nDROP TABLE kept;",
+          4, 5);
     stops("a schema made anew", {"postgresql"},
           "CREATE SCHEMA s;\nALTER TABLE item SET SCHEMA s;\n" + fails
               + "DROP SCHEMA s CASCADE;\nCREATE SCHEMA s;",
           3, 4);
+    stops("a long list that replaces rows", {"mariadb", "sqlite"},
+          fails + "REPLACE INTO item VALUES (1, 1)" + QByteArray(", (1, 1)").repeated(10'000), 1,
+          2);
     stops("a key that drops rows", {"mariadb"},
           fails + "CREATE TABLE a (b INT);\nALTER IGNORE TABLE orders ADD UNIQUE (customer);", 2,
           3);

@@ -90,10 +90,17 @@ void TestScriptEffect::tellsWhatAStatementDoes_data()
     row(EngineId::Sqlite, "DELETE FROM sqlite_sequence", "nothing");
     row(EngineId::Sqlite, "DELETE FROM sqlite_master", "changes sqlite_master");
     row(EngineId::SqlServer, "IF OBJECT_ID('a') IS NOT NULL DROP TABLE [dbo].[a]", "drops dbo.a");
-    row(EngineId::SqlServer, "CREATE TABLE a (b int) DELETE FROM c", "changes");
+    row(EngineId::SqlServer, "CREATE TABLE a (b int) DELETE FROM c", "changes; a");
     row(EngineId::SqlServer, "UPDATE x SET b = 1 FROM a x", "changes");
     row(EngineId::SqlServer, "DELETE a WHERE b IN (SELECT c FROM d)", "changes a");
     row(EngineId::SqlServer, "EXEC clean", "changes");
+    row(EngineId::SqlServer, "PRINT 'a'\nDELETE FROM b", "changes");
+    row(EngineId::SqlServer, "SET NOCOUNT ON TRUNCATE TABLE b", "changes");
+    row(EngineId::SqlServer, "INSERT INTO a VALUES (1)\nUPDATE b SET c = 1", "changes; a");
+    row(EngineId::SqlServer, "IF 1 = 1 DROP TABLE a DROP TABLE b", "changes; a");
+    row(EngineId::SqlServer, "ALTER TABLE a ADD FOREIGN KEY (b) REFERENCES c (d) ON DELETE CASCADE",
+        "extends a; c");
+    row(EngineId::SqlServer, "CREATE PROCEDURE a AS DELETE FROM b", "makes a");
     row(EngineId::Oracle, "BEGIN clean; END;", "changes");
     row(EngineId::Oracle,
         "BEGIN EXECUTE IMMEDIATE 'DROP TABLE a'; EXCEPTION WHEN OTHERS THEN NULL; END;", "drops A");
