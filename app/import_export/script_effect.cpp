@@ -49,6 +49,8 @@ static bool leavesRows(const Dialect &dialect, std::string_view verb, QByteArray
                 {"ANALYZE", "CHECK", "CLUSTER", "FLUSH", "LISTEN", "LOCK", "OPTIMIZE", "PRINT",
                  "REFRESH", "REINDEX", "REPAIR", "SECURITY", "UNLOCK", "VACUUM"}))
         return true;
+    if (isMySqlType(dialect) && isOneOf(verb, {"CHANGE", "START", "STOP"})) // replication
+        return true;
     if (isSqlServerType(dialect)) {
         return (verb == "DBCC" && hasWord(statement, {"checkident"}))
             || (isOneOf(verb, {"EXEC", "EXECUTE"})
@@ -60,8 +62,9 @@ static bool leavesRows(const Dialect &dialect, std::string_view verb, QByteArray
                         {"alter", "call", "delete", "drop", "execute", "merge", "perform", "select",
                          "truncate", "update"});
     }
-    return isOneOf(verb, {"SELECT", "DO"})
-        && hasWord(statement, {"setval", "set_config", "pg_catalog."});
+    CodeReader<char> code(dialect, unitsOf(statement));
+    return isOneOf(verb, {"SELECT", "DO"}) && code.next() && code.next()
+        && isOneOf(Keyword(code.text()), {"PG_CATALOG", "SET_CONFIG", "SETVAL"});
 }
 
 namespace {

@@ -9,9 +9,11 @@ bool ScriptTrail::changesOld(const StatementEffect &effect, qint64 end) const
     if (effect.kind != StatementEffect::Drops && effect.kind != StatementEffect::Changes)
         return false;
     const auto isSafe = [&](const NamedObject &object) {
-        return m_objects.isOwn(object) || m_look.isMadeAnew(m_objects.keyOf(object), end);
+        const bool mayHoldOld = m_copiesRows && object.type == "TABLE";
+        return !mayHoldOld
+            && (m_objects.isOwn(object) || m_look.isMadeAnew(m_objects.keyOf(object), end));
     };
-    return m_copiesRows || effect.dropsMore || effect.objects.isEmpty()
+    return effect.dropsMore || effect.objects.isEmpty()
         || !std::ranges::all_of(effect.objects, isSafe);
 }
 

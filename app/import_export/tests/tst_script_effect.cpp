@@ -50,7 +50,7 @@ void TestScriptEffect::tellsWhatAStatementDoes_data()
     row(postgres, "COPY (SELECT * FROM a) TO stdout", "nothing");
     row(postgres, "COPY (DELETE FROM a RETURNING *) TO '/b'", "changes a");
     row(postgres, "SELECT * INTO a FROM b", "makes a, copies");
-    row(postgres, "SELECT clean()", "changes");
+    row(postgres, "SELECT clean() FROM pg_catalog.pg_tables", "changes");
     row(postgres, "SELECT a.b(c.d, e()) FROM f.g", "changes; a.b");
     row(postgres, "SELECT pg_catalog.setval('s.a', 1)", "extends; s.a");
     row(postgres, "SELECT setval(pg_get_serial_sequence('s.a', 'b'), 1)", "extends; s.a");
@@ -84,6 +84,7 @@ void TestScriptEffect::tellsWhatAStatementDoes_data()
         "makes v");
     row(EngineId::MySql, "SET STATEMENT a = 1 FOR DELETE FROM b", "changes b");
     row(EngineId::MySql, "CREATE OR REPLACE TABLE a (b INT)", "drops a");
+    row(EngineId::MySql, "CHANGE MASTER TO MASTER_LOG_POS = 1", "extends");
     row(EngineId::MySql, "RENAME TABLE a TO b", "changes, copies");
     row(EngineId::MySql, "/*!40000 ALTER TABLE a DISABLE KEYS */", "extends a");
     row(EngineId::Sqlite, "INSERT OR REPLACE INTO a VALUES (1)", "changes a");
@@ -94,9 +95,9 @@ void TestScriptEffect::tellsWhatAStatementDoes_data()
     row(EngineId::SqlServer, "UPDATE x SET b = 1 FROM a x", "changes");
     row(EngineId::SqlServer, "DELETE a WHERE b IN (SELECT c FROM d)", "changes a");
     row(EngineId::SqlServer, "EXEC clean", "changes");
-    row(EngineId::SqlServer, "PRINT 'a'\nDELETE FROM b", "changes");
+    row(EngineId::SqlServer, "PRINT 'a' DELETE FROM b", "changes");
     row(EngineId::SqlServer, "SET NOCOUNT ON TRUNCATE TABLE b", "changes");
-    row(EngineId::SqlServer, "INSERT INTO a VALUES (1)\nUPDATE b SET c = 1", "changes; a");
+    row(EngineId::SqlServer, "INSERT INTO a VALUES (1) UPDATE b SET c = 1", "changes; a");
     row(EngineId::SqlServer, "IF 1 = 1 DROP TABLE a DROP TABLE b", "changes; a");
     row(EngineId::SqlServer, "ALTER TABLE a ADD FOREIGN KEY (b) REFERENCES c (d) ON DELETE CASCADE",
         "extends a; c");
