@@ -532,7 +532,8 @@ void EffectReader::readConcerned()
 // SET search_path = a, b
 void EffectReader::readSetting()
 {
-    if (isMySqlType(m_dialect) && statementInfo(m_dialect, m_statement).callsFunction)
+    if (isMySqlType(m_dialect) && statementInfo(m_dialect, m_statement).callsFunction
+        && !hasWord(m_statement, {"last_insert_id()", "row_count()", "found_rows()"}))
         m_effect.kind = StatementEffect::Changes;
     if (!isPostgresFamilyType(m_dialect))
         return;

@@ -78,7 +78,7 @@ void TestScriptEffect::tellsWhatAStatementDoes_data()
     row(EngineId::MySql, "DELETE FROM a, b USING a JOIN b ON c = d", "changes a b");
     row(EngineId::MySql, "UPDATE a x JOIN (SELECT 1) y, b z SET z.c = 1", "changes a b");
     row(EngineId::MySql, "SET @a = b(1), c = CONCAT(2)", "changes");
-    row(EngineId::MySql, "SET @a = CONCAT(@@b, 'x')", "nothing");
+    row(EngineId::MySql, "SET @a = CONCAT(LAST_INSERT_ID(), 'x')", "nothing");
     row(EngineId::MySql, "ALTER IGNORE TABLE a ADD UNIQUE (b)", "changes a");
     row(EngineId::MySql, "/*!50001 CREATE DEFINER=`u`@`h` */ /*!50001 VIEW `v` AS SELECT 1 */",
         "makes v");
