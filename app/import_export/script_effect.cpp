@@ -16,7 +16,7 @@ static QString nameOf(const Dialect &dialect, const QString &written)
         return name == written ? name.toLower() : name;
     if (isOracleType(dialect))
         return name == written ? name.toUpper() : name;
-    return name.toLower();
+    return isMySqlType(dialect) ? name : name.toLower(); // most of its servers tell them apart
 }
 
 static QByteArray toByteArray(std::string_view text)

@@ -147,7 +147,7 @@ static QString firstPlace(const ScriptImport &import, const EngineSession &sessi
     const Dialect dialect = import.row.dialect();
     if (!import.schema.isEmpty())
         return import.schema;
-    return isMySqlType(dialect)         ? session.state().database.toLower()
+    return isMySqlType(dialect)         ? session.state().database
         : isSqliteType(dialect)         ? u"main"_s
         : isSqlServerType(dialect)      ? u"dbo"_s
         : isPostgresFamilyType(dialect) ? u"public"_s

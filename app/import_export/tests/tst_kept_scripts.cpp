@@ -110,6 +110,8 @@ void TestKeptScripts::keepsWhatTheClientKeeps_data()
           "CREATE SCHEMA s;\nALTER TABLE item SET SCHEMA s;\n" + fails
               + "DROP SCHEMA s CASCADE;\nCREATE SCHEMA s;",
           3, 4);
+    stops("a table whose name has other letters", {"mariadb"},
+          "CREATE TABLE Item (a INT);\n" + fails + "DELETE FROM item;", 2, 3);
     stops("a long list that replaces rows", {"mariadb", "sqlite"},
           fails + "REPLACE INTO item VALUES (1, 1)" + QByteArray(", (1, 1)").repeated(10'000), 1,
           2);
