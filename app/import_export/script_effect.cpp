@@ -432,6 +432,8 @@ void EffectReader::readChanged()
     skip({"FROM", "ONLY"});
     if (isList) {
         m_effect.objects = readNames("TABLE");
+        skipTo({"CASCADE"});
+        m_effect.dropsMore = m_hasMore;
         return;
     }
     const std::optional<NamedObject> table = readName();

@@ -293,11 +293,14 @@ void ScriptImportRun::checkSchemas() const
                           "Change the name there, or import the script into the "
                           "database."_s.arg(QString::number(line), schema, m_import.schema));
     }
-    if (m_look.strayLine > 0) {
+    const bool isNeeded = m_look.cascadeLine > 0
+        && !takenAlongWith(m_session, m_import.row, {m_import.schema, {}}).isEmpty();
+    const qint64 strayLine = isNeeded ? m_look.cascadeLine : m_look.strayLine;
+    if (strayLine > 0) {
         throw EngineError(EngineError::NotSupported,
                           u"Line %1 may change other schemas, and this import is for schema %2 "
                           "alone. Import the script into the database."_s.arg(
-                              QString::number(m_look.strayLine), m_import.schema));
+                              QString::number(strayLine), m_import.schema));
     }
 }
 

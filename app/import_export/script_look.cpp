@@ -401,6 +401,8 @@ void ScriptReading::noteEffect(const StatementEffect &effect, qint64 line, qint6
     noteNames(effect, line);
     if (m_look.strayLine == 0 && mayStray(effect))
         m_look.strayLine = line;
+    if (m_look.cascadeLine == 0 && effect.dropsMore && effect.kind == StatementEffect::Changes)
+        m_look.cascadeLine = line;
     const bool adds = effect.kind == StatementEffect::Nothing
         || effect.kind == StatementEffect::Makes || effect.kind == StatementEffect::Fills
         || (effect.kind == StatementEffect::Extends && effect.objects.isEmpty());

@@ -44,6 +44,7 @@ void TestScriptEffect::tellsWhatAStatementDoes_data()
     row(postgres, "DROP FUNCTION f(int, text), g()", "drops f g");
     row(postgres, "DROP TYPE t CASCADE", "drops t, cascades, more");
     row(postgres, "TRUNCATE ONLY a, b", "changes a b");
+    row(postgres, "TRUNCATE a RESTART IDENTITY CASCADE", "changes a, more");
     row(postgres, "INSERT INTO a VALUES (1) ON CONFLICT (b) DO UPDATE SET b = 2", "changes a");
     row(postgres, "COPY s.a (b) FROM stdin", "fills s.a");
     row(postgres, "COPY a TO stdout", "nothing");

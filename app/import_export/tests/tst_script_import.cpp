@@ -429,6 +429,7 @@ void TestScriptImport::staysInItsSchema_data()
                          "sales alone. Import the script into the database.";
     row("a view on others", "CREATE VIEW late AS SELECT * FROM orders;\nDELETE FROM late;", strays);
     row("all that a role has", "CREATE TABLE a (id int);\nDROP OWNED BY current_user;", strays);
+    row("rows that refer to its own", "CREATE TABLE a (id int);\nTRUNCATE parent CASCADE;", strays);
     row("types and keys of another",
         "CREATE TABLE sales.a (id int REFERENCES public.orders, word public.feeling);", success);
 }
@@ -441,7 +442,10 @@ void TestScriptImport::staysInItsSchema()
     server.look("CREATE SCHEMA sales; CREATE TYPE feeling AS ENUM ('good', 'bad'); "
                 "CREATE FUNCTION nice() RETURNS feeling LANGUAGE sql AS $$ SELECT 'good'::feeling "
                 "$$; CREATE FUNCTION total() RETURNS int LANGUAGE sql AS 'SELECT 1'; "
-                "CREATE TABLE orders (id int PRIMARY KEY); INSERT INTO orders VALUES (1), (2)");
+                "CREATE TABLE orders (id int PRIMARY KEY); INSERT INTO orders VALUES (1), (2); "
+                "CREATE TABLE sales.parent (id int PRIMARY KEY); INSERT INTO sales.parent VALUES "
+                "(1); CREATE TABLE child (id int REFERENCES sales.parent); "
+                "INSERT INTO child VALUES (1)");
     const QStringList ofPublic{"--schema=public", "--inserts"};
     const auto content = [&] {
         QString text = QString::fromUtf8(dumpOf(server, server.database(), ofPublic));
