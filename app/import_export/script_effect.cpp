@@ -270,6 +270,7 @@ void EffectReader::readFilled()
         step();
         if (isAtMark('('))
             m_effect = effectOf(m_dialect, m_statement.sliced(m_code.end()));
+        m_effect.copiesRows = true;
         return;
     }
     if (!table) {
@@ -333,9 +334,11 @@ void EffectReader::addShadows()
 void EffectReader::readTableBody()
 {
     while (m_hasMore) {
+        const bool mayCopy = isAt("AS"); // AS TABLE b
         m_effect.copiesRows |= isAt("SELECT");
         if (!readTie())
             step();
+        m_effect.copiesRows |= mayCopy && isAt("TABLE");
     }
 }
 

@@ -106,6 +106,9 @@ void TestKeptScripts::keepsWhatTheClientKeeps_data()
           "CREATE TABLE kept AS SELECT * FROM item;\nDROP TABLE item;\nCREATE TABLE item (a INT);\n"
           "INSERT INTO item SELECT no FROM kept;\nDROP TABLE kept;",
           4, 5);
+    stops("a file that could not be written", {"postgresql"},
+          "COPY item TO '/not/there/item.csv';\nDROP TABLE item;\nCREATE TABLE item (a INT);", 1,
+          2);
     stops("a schema made anew", {"postgresql"},
           "CREATE SCHEMA s;\nALTER TABLE item SET SCHEMA s;\n" + fails
               + "DROP SCHEMA s CASCADE;\nCREATE SCHEMA s;",

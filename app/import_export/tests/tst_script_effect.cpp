@@ -47,10 +47,11 @@ void TestScriptEffect::tellsWhatAStatementDoes_data()
     row(postgres, "TRUNCATE a RESTART IDENTITY CASCADE", "changes a, more");
     row(postgres, "INSERT INTO a VALUES (1) ON CONFLICT (b) DO UPDATE SET b = 2", "changes a");
     row(postgres, "COPY s.a (b) FROM stdin", "fills s.a");
-    row(postgres, "COPY a TO stdout", "nothing");
-    row(postgres, "COPY (SELECT * FROM a) TO stdout", "nothing");
-    row(postgres, "COPY (DELETE FROM a RETURNING *) TO '/b'", "changes a");
+    row(postgres, "COPY a TO stdout", "nothing, copies");
+    row(postgres, "COPY (SELECT * FROM a) TO stdout", "nothing, copies");
+    row(postgres, "COPY (DELETE FROM a RETURNING *) TO '/b'", "changes a, copies");
     row(postgres, "SELECT * INTO a FROM b", "makes a, copies");
+    row(postgres, "CREATE TABLE a AS TABLE b", "makes a, copies");
     row(postgres, "SELECT clean() FROM pg_catalog.pg_tables", "changes");
     row(postgres, "SELECT a.b(c.d, e()) FROM f.g", "changes; a.b");
     row(postgres, "SELECT pg_catalog.setval('s.a', 1)", "extends; s.a");
