@@ -292,7 +292,7 @@ void EffectReader::readMade()
     const bool mayReplace = isAt("OR") && isMySqlType(m_dialect);
     const bool isVirtual = isAt("VIRTUAL");
     skip({"GLOBAL", "LOCAL", "OR", "REPLACE"});
-    const bool isTemporary = isAtOneOf({"TEMP", "TEMPORARY"});
+    const bool isTemporary = isAtOneOf({"TEMP", "TEMPORARY"}) && !isOracleType(m_dialect);
     const QByteArray type = readType();
     m_effect.replaces
         = mayReplace && isOneOf(unitsOf(type), {"DATABASE", "SCHEMA", "SEQUENCE", "TABLE"});
@@ -302,11 +302,9 @@ void EffectReader::readMade()
     m_effect.mayBeThere = isAt("IF");
     skip({"IF", "NOT", "EXISTS"});
     if (!type.isEmpty() && !isAt("ON")) { // an index may have no name
-        const std::optional<NamedObject> made = readName(type);
-        if (made && !isTemporary)
+        if (const std::optional<NamedObject> made = readName(isTemporary ? "TEMPORARY" : type))
             m_effect.objects = {*made};
-        if (made && (isTemporary || isOneOf(unitsOf(type), {"SYNONYM", "VIEW"})))
-            m_effect.unclear = {*made};
+        m_effect.makesView = isOneOf(unitsOf(type), {"SYNONYM", "VIEW"});
     }
     if (isVirtual) {
         addShadows();
@@ -347,10 +345,11 @@ void EffectReader::readDropped()
     m_effect.kind = StatementEffect::Drops;
     skip({"DROP"});
     const bool isOwned = isAt("OWNED"); // whatever belongs to a role
+    const bool isTemporary = isAt("TEMPORARY");
     const QByteArray type = isOwned ? QByteArray() : readType();
     skip({"BODY", "CONCURRENTLY", "IF", "EXISTS"});
     if (!type.isEmpty())
-        m_effect.objects = readNames(type);
+        m_effect.objects = readNames(isTemporary ? "TEMPORARY" : type);
     skipTo({"CASCADE"});
     m_effect.cascades = m_hasMore;
     m_effect.dropsMore
@@ -623,12 +622,10 @@ void EffectReader::readSelect()
     readRest("SELECT");
     skipTo({"INTO"});
     step();
+    const QByteArray type = isAtOneOf({"TEMP", "TEMPORARY"}) ? "TEMPORARY" : "TABLE";
     skip({"TABLE", "TEMP", "TEMPORARY", "UNLOGGED"});
-    if (const std::optional<NamedObject> table = readName())
-        m_effect = {.kind = StatementEffect::Makes,
-                    .objects = {*table},
-                    .unclear = {*table},
-                    .copiesRows = true};
+    if (const std::optional<NamedObject> table = readName(type))
+        m_effect = {.kind = StatementEffect::Makes, .objects = {*table}, .copiesRows = true};
 }
 
 StatementEffect EffectReader::read()
@@ -731,26 +728,32 @@ void ScriptObjects::follow(const StatementEffect &effect)
 {
     if (!effect.place.isEmpty())
         m_place = effect.place;
-    for (const NamedObject &object : effect.unclear)
-        m_unclear.insert(keyOf(object));
-    const bool isNew = effect.kind == StatementEffect::Drops
-        || (effect.kind == StatementEffect::Makes && !effect.mayBeThere);
-    if (!isNew)
-        return;
-    for (const NamedObject &object : effect.objects)
-        m_own.insert(keyOf(object));
+    const bool isNew = effect.kind == StatementEffect::Makes && !effect.mayBeThere;
+    const bool isGone = effect.kind == StatementEffect::Drops;
+    const bool isRenamed = effect.kind == StatementEffect::Changes && effect.copiesRows;
+    for (const NamedObject &object : effect.objects) {
+        const QString key = keyOf(object);
+        if ((isGone || isRenamed) && isTemporary(object))
+            m_own.remove(key); // the name leads to an older table again
+        else if (isNew || isGone)
+            m_own.insert(key);
+        if (effect.makesView)
+            m_views.insert(key);
+    }
 }
 
 bool ScriptObjects::isOwn(const NamedObject &object) const
 {
-    const QString key = keyOf(object);
-    return m_own.contains(key) && !m_unclear.contains(key);
+    return m_own.contains(keyOf(object)) && !isView(object);
 }
 
 QString ScriptObjects::keyOf(const NamedObject &object) const
 {
     const bool isPlace = object.isSchema() || object.type == "DATABASE";
-    return QStringList{QString::fromLatin1(object.type), isPlace ? QString() : schemaOf(object),
-                       object.name}
-        .join(QChar(0));
+    const QString name
+        = QChar(0) + (isPlace ? QString() : schemaOf(object)) + QChar(0) + object.name;
+    const QString temporary = temporaryType + name;
+    const bool isHidden
+        = object.type == "TABLE" && object.schema.isEmpty() && m_own.contains(temporary);
+    return isHidden ? temporary : QString::fromLatin1(object.type) + name;
 }

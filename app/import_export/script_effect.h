@@ -9,7 +9,8 @@
 // An object as a statement names it.
 struct NamedObject
 {
-    QByteArray type; // "TABLE" for whatever shares the names of tables
+    // "TABLE" for whatever shares the names of tables, "TEMPORARY" for one that may hide another
+    QByteArray type;
     QString schema; // in front of the name; empty: where the session looks
     QString name; // as the server calls it, or in small letters where it does not tell them apart
     QString written; // the name as it stands there
@@ -32,10 +33,10 @@ struct StatementEffect
     Kind kind = Nothing;
     QList<NamedObject> objects; // that it does this to; Changes without any: who knows
     QList<NamedObject> others; // that get an index, a key, a trigger, a comment or a right
-    QList<NamedObject> unclear; // names of views, and of temporary tables that may hide others
     bool mayBeThere = false; // IF NOT EXISTS: what it makes may be an old one
     bool replaces = false; // CREATE OR REPLACE TABLE drops the old one and makes a new one
     bool makesKey = false; // a foreign one
+    bool makesView = false; // or the like, which leads to rows of others
     bool copiesRows = false; // out of other tables, or keeps them under another name
     bool cascades = false;
     bool dropsMore = false; // than it names: rows of whole tables or columns
@@ -61,8 +62,14 @@ public:
     // Changes may have been taken back.
     void forgetOwn() { m_own.clear(); }
 
-    // Whether what bears the name now came by the script.
+    // Whether what bears the name now came by the script, with all of its rows.
     bool isOwn(const NamedObject &object) const;
+    // Those of the script.
+    bool isView(const NamedObject &object) const { return m_views.contains(keyOf(object)); }
+    bool isTemporary(const NamedObject &object) const
+    {
+        return keyOf(object).startsWith(temporaryType);
+    }
     QString schemaOf(const NamedObject &object) const
     {
         return object.schema.isEmpty() ? m_place : object.schema;
@@ -70,7 +77,9 @@ public:
     QString keyOf(const NamedObject &object) const;
 
 private:
+    static constexpr QLatin1String temporaryType{"TEMPORARY"};
+
     QString m_place;
     QSet<QString> m_own; // by those keys
-    QSet<QString> m_unclear; // likewise, see StatementEffect
+    QSet<QString> m_views; // likewise
 };

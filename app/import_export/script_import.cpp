@@ -700,7 +700,11 @@ void ScriptImportRun::runPlain(const Statement &statement)
     const bool changesOld = m_trail.changesOld(effect, statement.end);
     if (changesOld && m_trail.isBroken()) {
         m_notes.log(u"Left out: "_s + beginning);
-        m_tally.stop = ScriptTally::Danger;
+        m_trail.noteFailure(effect);
+        if (m_trail.mustGoOn())
+            ++m_tally.leftOut;
+        else
+            m_tally.stop = ScriptTally::Danger;
         return;
     }
     bringChecksBack();

@@ -251,7 +251,6 @@ private:
     QByteArray m_deceptive; // the encoding of the texts to come, see deceptiveEncoding()
     QSet<QByteArray> m_tables;
     ScriptObjects m_objects;
-    QSet<QString> m_views; // by their keys
     bool m_hasKeys = false; // foreign ones
     bool m_hasTriggers = false;
     ScriptLook m_look;
@@ -416,8 +415,6 @@ void ScriptReading::noteEffect(const StatementEffect &effect, qint64 line, qint6
             continue;
         m_look.fates[key].made = end + 1;
         m_hasTriggers |= object.type == "TRIGGER";
-        if (!effect.unclear.isEmpty())
-            m_views.insert(key);
     }
     m_objects.follow(effect);
 }
@@ -437,7 +434,7 @@ bool ScriptReading::mayStray(const StatementEffect &effect) const
     const bool writesRows
         = effect.kind == StatementEffect::Changes || effect.kind == StatementEffect::Fills;
     return writesRows && std::ranges::any_of(effect.objects, [this](const NamedObject &object) {
-               return m_views.contains(m_objects.keyOf(object));
+               return m_objects.isView(object);
            });
 }
 

@@ -9,6 +9,8 @@ bool ScriptTrail::changesOld(const StatementEffect &effect, qint64 end) const
     if (effect.kind != StatementEffect::Drops && effect.kind != StatementEffect::Changes)
         return false;
     const auto isSafe = [&](const NamedObject &object) {
+        if (m_objects.isTemporary(object))
+            return true; // it would go with the session
         const bool mayHoldOld = m_copiesRows && object.type == "TABLE";
         return !mayHoldOld
             && (m_objects.isOwn(object) || m_look.isMadeAnew(m_objects.keyOf(object), end));
@@ -21,6 +23,7 @@ void ScriptTrail::noteRun(const StatementEffect &effect)
 {
     m_objects.follow(effect);
     m_copiesRows |= effect.copiesRows;
+    m_hasTemporary |= !effect.objects.isEmpty() && m_objects.isTemporary(effect.objects.first());
     const bool isOwn = effect.kind == StatementEffect::Drops
         || (effect.kind == StatementEffect::Makes && !effect.mayBeThere);
     for (const NamedObject &object : effect.objects) {

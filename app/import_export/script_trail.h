@@ -19,6 +19,8 @@ public:
     bool changesOld(const StatementEffect &effect, qint64 end) const;
     // Whether something has failed that the script may rely on.
     bool isBroken() const { return m_isBroken; }
+    // Whether rows may lie in a temporary table alone, which would not outlast the run.
+    bool mustGoOn() const { return m_hasTemporary && m_copiesRows; }
 
     void noteRun(const StatementEffect &effect);
     void noteFilled(const QString &written);
@@ -37,6 +39,7 @@ private:
     ScriptObjects m_objects;
     bool m_isBroken = false;
     bool m_copiesRows = false; // so old ones may lie anywhere, and some may lack their copy
+    bool m_hasTemporary = false;
     QSet<QString> m_touched;
     QSet<QString> m_made;
 };

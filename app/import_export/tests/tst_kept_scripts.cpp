@@ -106,6 +106,11 @@ void TestKeptScripts::keepsWhatTheClientKeeps_data()
           "CREATE TABLE kept AS SELECT * FROM item;\nDROP TABLE item;\nCREATE TABLE item (a INT);\n"
           "INSERT INTO item SELECT no FROM kept;\nDROP TABLE kept;",
           4, 5);
+    row("rows that lie in a temporary table", all,
+        "CREATE TEMPORARY TABLE kept AS SELECT * FROM item;\nDELETE FROM item;\n" + fails
+            + "UPDATE kept SET id = id + 0;\nDELETE FROM orders;\n"
+              "INSERT INTO item SELECT * FROM kept;\nDROP TABLE kept;",
+        "1 of 6 statements failed. Left out behind errors: 1.", true);
     stops("a file that could not be written", {"postgresql"},
           "COPY item TO '/not/there/item.csv';\nDROP TABLE item;\nCREATE TABLE item (a INT);", 1,
           2);
