@@ -292,19 +292,22 @@ void EffectReader::readMade()
     const bool mayReplace = isAt("OR") && isMySqlType(m_dialect);
     const bool isVirtual = isAt("VIRTUAL");
     skip({"GLOBAL", "LOCAL", "OR", "REPLACE"});
-    const bool isTemporary = isAtOneOf({"TEMP", "TEMPORARY"}) && !isOracleType(m_dialect);
+    const bool isShortLived = isAtOneOf({"TEMP", "TEMPORARY"}) && !isOracleType(m_dialect);
     const QByteArray type = readType();
+    const bool isTemporary = isShortLived && typeOfNames(type) == "TABLE";
     m_effect.replaces
         = mayReplace && isOneOf(unitsOf(type), {"DATABASE", "SCHEMA", "SEQUENCE", "TABLE"});
     if (m_effect.replaces)
         m_effect.kind = StatementEffect::Drops;
     skip({"BODY", "CONCURRENTLY", "FUNCTION"});
-    m_effect.mayBeThere = isAt("IF");
+    m_effect.mayBeThere = isAt("IF") && !isTemporary;
     skip({"IF", "NOT", "EXISTS"});
     if (!type.isEmpty() && !isAt("ON")) { // an index may have no name
         if (const std::optional<NamedObject> made = readName(isTemporary ? "TEMPORARY" : type))
             m_effect.objects = {*made};
         m_effect.makesView = isOneOf(unitsOf(type), {"SYNONYM", "VIEW"});
+        if (isTemporary && hasWord(m_statement, {"on commit drop"}))
+            m_effect.objects.clear(); // nobody sees it go
     }
     if (isVirtual) {
         addShadows();

@@ -9,7 +9,7 @@ bool ScriptTrail::changesOld(const StatementEffect &effect, qint64 end) const
     if (effect.kind != StatementEffect::Drops && effect.kind != StatementEffect::Changes)
         return false;
     const auto isSafe = [&](const NamedObject &object) {
-        if (m_objects.isTemporary(object))
+        if (m_objects.isTemporary(object) && !m_objects.isView(object))
             return true; // it would go with the session
         const bool mayHoldOld = m_copiesRows && object.type == "TABLE";
         return !mayHoldOld

@@ -106,6 +106,12 @@ void TestKeptScripts::keepsWhatTheClientKeeps_data()
           "CREATE TABLE kept AS SELECT * FROM item;\nDROP TABLE item;\nCREATE TABLE item (a INT);\n"
           "INSERT INTO item SELECT no FROM kept;\nDROP TABLE kept;",
           4, 5);
+    stops("old rows behind a temporary view", {"postgresql"},
+          "CREATE TEMP VIEW late AS SELECT * FROM item;\n" + fails + "DELETE FROM late;", 2, 3);
+    stops("a table that a temporary one hid up to a COMMIT", {"postgresql"},
+          "BEGIN;\nCREATE TEMP TABLE item (a INT) ON COMMIT DROP;\nCOMMIT;\n" + fails
+              + "DELETE FROM item;",
+          4, 5);
     row("rows that lie in a temporary table", all,
         "CREATE TEMPORARY TABLE kept AS SELECT * FROM item;\nDELETE FROM item;\n" + fails
             + "UPDATE kept SET id = id + 0;\nDELETE FROM orders;\n"
