@@ -3,7 +3,7 @@
 StoreHolders::StoreHolders(const QString &folder, SecretStore *secretStore,
                            PreferencesStore &preferences)
     : preferences(preferences)
-    , store(folder)
+    , store(folder, &preferences)
     , secrets(secretStore, [this] { return store.keyStoreName(); })
     , repositories(store, encryption, &preferences)
     , cloud{&noAccount, &noCloudVault, &noSync}

@@ -23,8 +23,9 @@ StoreErasedException::StoreErasedException()
     : StoreError(u"The saved data were erased meanwhile"_s)
 { }
 
-LocalStore::LocalStore(const QString &folder)
+LocalStore::LocalStore(const QString &folder, PreferencesStore *preferences)
     : m_folder(folder)
+    , m_preferences(preferences)
 { }
 
 LocalStore::~LocalStore() = default;

@@ -20,6 +20,8 @@ public:
     const Reason reason;
 };
 
+class PreferencesStore;
+
 // What was to be written belongs to data that were erased meanwhile, and their key with them.
 class StoreErasedException : public StoreError
 {
@@ -37,7 +39,8 @@ public:
     // Where the file lies on this platform.
     static QString standardFolder();
 
-    explicit LocalStore(const QString &folder);
+    // A file of an earlier version takes over what that has noted among the preferences.
+    explicit LocalStore(const QString &folder, PreferencesStore *preferences = nullptr);
     ~LocalStore();
     Q_DISABLE_COPY_MOVE(LocalStore)
 
@@ -109,10 +112,11 @@ public:
 
 private:
     static std::unique_ptr<SqliteDatabase> open(const QString &path);
-    static void ensureSchema(SqliteDatabase &database);
+    void ensureSchema(SqliteDatabase &database) const;
     void createFile() const;
 
     QString m_folder;
+    PreferencesStore *m_preferences;
     std::unique_ptr<SqliteDatabase> m_database;
     // Of the file that was open last.
     std::optional<QString> m_keyStoreName;

@@ -1,5 +1,6 @@
 #include "store/file/local_store.h"
 
+#include "platform/preferences_store.h"
 #include "store/vault/encrypted_columns.h"
 
 #include <QSet>
@@ -212,6 +213,41 @@ static QList<qint64> historyWithoutId(SqliteDatabase &database)
     return rows;
 }
 
+// What earlier versions noted among the preferences, and where it stands now.
+struct EarlierNote
+{
+    QString preference;
+    QByteArray table;
+    QByteArray column;
+};
+
+static const QList<EarlierNote> &earlierNotes()
+{
+    static const QList<EarlierNote> all{
+        {u"erase_begun"_s, "file_state", "is_half_erased"},
+        {u"vault_closed"_s, "security_vault", "is_closed"},
+        {u"vault_never_in_key_store"_s, "security_vault", "never_in_key_store"},
+        {u"vault_joined_account"_s, "security_vault", "has_joined_account"}};
+    return all;
+}
+
+static void takeOverNotes(SqliteDatabase &database, const PreferencesStore &preferences)
+{
+    for (const EarlierNote &note : earlierNotes()) {
+        if (preferences.isOn(note.preference))
+            database.execute("UPDATE " + note.table + " SET " + note.column + " = 1");
+    }
+}
+
+// Else they would count once more when a file of that time comes back from a backup.
+static void forgetNotes(PreferencesStore &preferences)
+{
+    for (const EarlierNote &note : earlierNotes()) {
+        if (preferences.value(note.preference).isValid())
+            preferences.store(note.preference, {});
+    }
+}
+
 static int versionOf(SqliteDatabase &database)
 {
     SqliteStatement version = database.prepare("PRAGMA user_version");
@@ -228,17 +264,14 @@ static void refuseNewerFile(SqliteDatabase &database)
             u"The file has version %1, this program knows %2"_s.arg(version).arg(schemaVersion));
 }
 
-void LocalStore::ensureSchema(SqliteDatabase &database)
+static bool isComplete(SqliteDatabase &database)
 {
-    refuseNewerFile(database);
-    // One file, no side files that a copy would miss.
-    database.execute("PRAGMA journal_mode = DELETE");
+    return versionOf(database) == schemaVersion && missingParts(database).isEmpty()
+        && historyWithoutId(database).isEmpty();
+}
 
-    // A complete file is only read.
-    if (versionOf(database) == schemaVersion && missingParts(database).isEmpty()
-        && historyWithoutId(database).isEmpty())
-        return;
-
+static void complete(SqliteDatabase &database, const PreferencesStore *preferences)
+{
     // After a failure the caller closes the handle, which rolls back.
     database.execute("BEGIN EXCLUSIVE");
     const bool isNew = existingColumns(database, tables().front()).isEmpty();
@@ -247,8 +280,23 @@ void LocalStore::ensureSchema(SqliteDatabase &database)
     for (const qint64 row : historyWithoutId(database))
         database.run("UPDATE query_history SET uuid = ? WHERE id = ?", generateUuidV4(), row);
     // Files of earlier versions go on with the entries that they have.
-    database.run("INSERT OR IGNORE INTO file_state (id, key_store_name) VALUES (1, ?)",
-                 isNew ? generateUuidV4().first(8) : u""_s);
+    const int added
+        = database.run("INSERT OR IGNORE INTO file_state (id, key_store_name) VALUES (1, ?)",
+                       isNew ? generateUuidV4().first(8) : u""_s);
+    // Only now: later preferences may be of another time than the file.
+    if (added > 0 && preferences)
+        takeOverNotes(database, *preferences);
     database.execute(QByteArray("PRAGMA user_version = ") + QByteArray::number(schemaVersion));
     database.execute("COMMIT");
+}
+
+void LocalStore::ensureSchema(SqliteDatabase &database) const
+{
+    refuseNewerFile(database);
+    // One file, no side files that a copy would miss.
+    database.execute("PRAGMA journal_mode = DELETE");
+    if (!isComplete(database)) // else it is only read
+        complete(database, m_preferences);
+    if (m_preferences)
+        forgetNotes(*m_preferences);
 }

@@ -88,6 +88,7 @@ private Q_SLOTS:
     void opensNothingBeforeItsEnd();
     void leavesOtherFoldersAlone();
     void knowsOnlyItsOwnFile();
+    void finishesWhatAnEarlierVersionHasBegun();
 };
 
 void TestLocalErase::leavesNothingWhereverItBreaksOff()
@@ -265,6 +266,31 @@ void TestLocalErase::knowsOnlyItsOwnFile()
     Run next(folder, &run);
     awaited(next.store.vault.refresh());
     QCOMPARE(next.store.connections.list().size(), 1);
+}
+
+// Which noted that among the preferences, before anything was gone.
+void TestLocalErase::finishesWhatAnEarlierVersionHasBegun()
+{
+    const QTemporaryDir folder;
+    Run run(folder);
+    run.saveSomething();
+    run.store.store.database().execute("DROP TABLE file_state");
+    run.preferences.values["erase_begun"] = true;
+
+    Run next(folder, &run);
+    next.oldKey = run.oldKey;
+    QVERIFY(next.store.erase.isBegun());
+    awaited(next.store.vault.refresh());
+    QCOMPARE(next.leftovers(), QStringList());
+    QCOMPARE(next.store.connections.list().size(), 0);
+
+    // Preferences from a backup of that time erase nothing later.
+    QVERIFY(next.store.connections.addConnection({{"name", "New"}, {"type", "sqlite"}}).isOk());
+    next.preferences.values["erase_begun"] = true;
+    Run later(folder, &next);
+    awaited(later.store.vault.refresh());
+    QCOMPARE(later.store.connections.list().size(), 1);
+    QVERIFY(!later.preferences.values.contains("erase_begun"));
 }
 
 QTEST_GUILESS_MAIN(TestLocalErase)

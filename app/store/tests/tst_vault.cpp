@@ -223,6 +223,24 @@ private Q_SLOTS:
         QCOMPARE(next.secrets.entries, copy.secrets.entries);
     }
 
+    // Which noted that among the preferences. The key store may have kept the key.
+    void staysClosedWhereAnEarlierVersionHasClosedIt()
+    {
+        QTemporaryDir folder;
+        saveVault(folder);
+        LocalStore(folder.path()).database().execute("DROP TABLE file_state");
+        Copy copy(folder, pairOfTestKey);
+        copy.preferences.values["vault_closed"] = true;
+        awaited(copy.holders.vault.refresh());
+        QCOMPARE(copy.holders.vault.state().status, VaultStatus::Locked);
+        QVERIFY(awaited(copy.holders.vault.unlockWithMasterPassword("first password")));
+        QTRY_COMPARE(copy.secrets.entries.size(), 3);
+
+        Copy next(folder, copy.secrets.entries);
+        awaited(next.holders.vault.refresh());
+        QCOMPARE(next.holders.vault.state().status, VaultStatus::Unlocked);
+    }
+
     // Nobody could open any more what the account has under it.
     void keepsAPasswordThatCannotBeNoted()
     {

@@ -22,8 +22,6 @@ static constexpr auto legacyIv = "sp_db_encryption_iv"_L1;
 static constexpr auto needsPasswordKey = "vault_needs_password"_L1;
 // The password opens the vault, so that the next start need not ask for the key store again.
 static constexpr auto declinedKey = "vault_key_store_declined"_L1;
-// Of earlier versions.
-static constexpr auto joinedKey = "vault_joined_account"_L1;
 
 // Closed on purpose, whatever the key store still holds. What keeps the key store from opening the
 // vault is noted in the vault's row: preferences of another time would shut out a user who has
@@ -145,7 +143,7 @@ bool SecurityVaultService::wasSynced()
 
 bool SecurityVaultService::hasJoinedAccount()
 {
-    return isNotedInVault("has_joined_account") || m_preferences.isOn(joinedKey);
+    return isNotedInVault("has_joined_account");
 }
 
 QString SecurityVaultService::replacedCopyTime()
