@@ -30,7 +30,7 @@ QString Fingerprints::stored() const
 
 qint64 Fingerprints::nextSealTime() const
 {
-    return std::max(QDateTime::currentSecsSinceEpoch(), sealedAt + 1);
+    return std::max(QDateTime::currentMSecsSinceEpoch(), sealedAt + 1);
 }
 
 bool Fingerprints::knows(const QString &fingerprint) const

@@ -66,7 +66,7 @@ static QList<Outgoing> sealAnew(SqliteDatabase &database, const DeletedQueries &
             content = opened->content;
         // It stays the version that it was, which may be an earlier one.
         if (sealedAt == 0)
-            sealedAt = QDateTime::currentSecsSinceEpoch();
+            sealedAt = QDateTime::currentMSecsSinceEpoch();
         if (content)
             messages.append({.verb = Outgoing::SealAnew,
                              .kind = &kind,

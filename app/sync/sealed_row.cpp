@@ -12,6 +12,7 @@
 using namespace Qt::StringLiterals;
 
 static constexpr int startVectorSize = 16;
+static constexpr int timeSize = 6; // of these bytes, the first
 // Whoever knows nothing of it takes it for the column of that name, and so does no harm with it.
 static constexpr auto idKey = "id"_L1;
 
@@ -26,16 +27,16 @@ static bool isSealed(const QString &column, const QJsonValue &value)
 }
 
 static QByteArray startVector(const QString &column, const RowMeaning &meaning,
-                              const SealingKey &key, quint32 sealedAt)
+                              const SealingKey &key, qint64 sealedAt)
 {
     const QJsonObject proven{{"table"_L1, meaning.table},
                              {"id"_L1, meaning.id},
                              {"column"_L1, column},
-                             {"time"_L1, qint64(sealedAt)},
+                             {"time"_L1, sealedAt},
                              {"content"_L1, meaning.content}};
-    QByteArray start(sizeof sealedAt, Qt::Uninitialized);
-    qToBigEndian(sealedAt, start.data());
-    return start + hmacSha256(key.proofKey, toJson(proven)).first(startVectorSize - start.size());
+    QByteArray time(sizeof sealedAt, Qt::Uninitialized);
+    qToBigEndian(sealedAt, time.data());
+    return (time.last(timeSize) + hmacSha256(key.proofKey, toJson(proven))).first(startVectorSize);
 }
 
 QJsonObject sealRow(QJsonObject row, const RowMeaning &meaning, const SealingKey &key,
@@ -43,9 +44,8 @@ QJsonObject sealRow(QJsonObject row, const RowMeaning &meaning, const SealingKey
 {
     for (auto column = row.begin(); column != row.end(); ++column) {
         if (isSealed(column.key(), *column))
-            *column
-                = encryptWithPassphrase(column->toString(), key.password,
-                                        startVector(column.key(), meaning, key, quint32(sealedAt)));
+            *column = encryptWithPassphrase(column->toString(), key.password,
+                                            startVector(column.key(), meaning, key, sealedAt));
     }
     return row;
 }
@@ -73,7 +73,8 @@ RowProof proofOf(const QJsonObject &sealedRow, const RowMeaning &meaning, const 
             = QByteArray::fromBase64(column->toString().section(u':', 0, 0).toLatin1());
         if (start.size() != startVectorSize)
             return {};
-        const auto sealedAt = qFromBigEndian<quint32>(start.constData());
+        const QByteArray time = QByteArray(sizeof(qint64) - timeSize, '\0') + start.first(timeSize);
+        const auto sealedAt = qFromBigEndian<qint64>(time.constData());
         const QByteArray expected = startVector(column.key(), meaning, key, sealedAt);
         if (CRYPTO_memcmp(start.constData(), expected.constData(), startVectorSize) != 0)
             return {};

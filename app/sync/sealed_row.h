@@ -31,7 +31,7 @@ struct RowMeaning
 struct RowProof
 {
     bool holds = false; // earlier versions and other programs give none
-    qint64 sealedAt = 0; // in seconds since 1970; 0 where nothing is sealed
+    qint64 sealedAt = 0; // in milliseconds since 1970; 0 where nothing is sealed
 };
 
 QJsonObject sealRow(QJsonObject row, const RowMeaning &meaning, const SealingKey &key,
