@@ -580,10 +580,15 @@ private:
                                m_userId);
         }
         TestBackend::instance().query(changes);
+        // These know of proofs.
+        m_backup.reset();
+        m_copy = {};
         static const QRegularExpression sealTime(u"@\\d+"_s);
         for (const auto &device : m_devices) {
             tell(*device, u"gets the version with proofs"_s);
             device->preferences.values.remove(u"sync_proven_kinds_"_s + m_userId);
+            // That version noted none, so that nobody finishes its changes of the password.
+            m_mayBeClosed |= device->preferences.values.remove(u"sync_earlier_passwords"_s);
             SqliteDatabase &database = device->store.store.database();
             for (const SyncKind *kind : SyncKind::all()) {
                 for (EntryState state : kind->states(database, device->preferences)) {
