@@ -162,6 +162,31 @@ private Q_SLOTS:
             QVERIFY(!copy.preferences.value(name).isValid());
     }
 
+    // Which knows nothing of the names that the folder has in the key store.
+    void opensWhatAnEarlierVersionHasSavedMeanwhile()
+    {
+        QTemporaryDir folder;
+        MemorySecretStore secrets;
+        secrets.hasManyFolders = true;
+        {
+            Copy first(folder.path(), secrets);
+            QCoro::waitFor(first.holders.vault.refresh());
+            QCOMPARE(first.holders.vault.state(), (VaultState{VaultStatus::Unlocked}));
+            secrets.entries.insert(entriesOf(testKey()));
+            first.holders.encryption.setKeyMaterial(testKey());
+            QVERIFY(
+                first.holders.connections.addConnection({{"name", "Shop"}, {"type", ""}}).isOk());
+        }
+        for (int start = 0; start < 2; ++start) {
+            Copy next(folder.path(), secrets);
+            QCoro::waitFor(next.holders.vault.refresh());
+            QCOMPARE(next.holders.vault.state(), (VaultState{VaultStatus::Unlocked}));
+            QCOMPARE(next.holders.connections.list().size(), 1);
+            QCOMPARE(next.holders.connections.unreadableCount(), 0);
+            secrets.entries.remove("db_encryption_key"); // its own entry has it now
+        }
+    }
+
     void problemsOfTheFile_data()
     {
         QTest::addColumn<QByteArray>("content");

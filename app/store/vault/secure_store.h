@@ -18,6 +18,9 @@ public:
     // asking for it throws a StoreError, and without a key store.
     explicit SecureStore(SecretStore *secrets, std::function<QString()> folderName = {});
 
+    // The plain entries, which earlier versions use for every folder.
+    SecureStore ofEarlierVersions() const { return SecureStore(m_secrets); }
+
     QCoro::Task<SecretAnswer> read(QString name);
     QCoro::Task<SecretAnswer> write(QString name, QString text);
     QCoro::Task<SecretAnswer> remove(QString name);

@@ -77,7 +77,8 @@ QCoro::Task<void> SecurityVaultService::ensureDeviceKey()
 {
     DeviceKeyAnswer answer = co_await whileAlive(this, m_encryption.init(m_secrets));
     throwUnlessKnown(answer);
-    if (answer.outcome == SecretAnswer::Found)
+    const bool isTaken = co_await whileAlive(this, takeKeyOfEarlierVersion(answer));
+    if (isTaken || answer.outcome == SecretAnswer::Found)
         co_return;
 
     if (isVaultEstablished())
@@ -95,6 +96,23 @@ QCoro::Task<void> SecurityVaultService::ensureDeviceKey()
     m_encryption.setKeyMaterial(key);
     if (legacy)
         co_await whileAlive(this, cleanupLegacyKeys());
+}
+
+// A user who went back to an earlier version for a while has saved with the key that it made.
+QCoro::Task<bool> SecurityVaultService::takeKeyOfEarlierVersion(DeviceKeyAnswer own)
+{
+    const bool isOwnRight = own.outcome == SecretAnswer::Found && belongsToFile(own.key);
+    if (isOwnRight || !hasSavedSecrets(m_store.database()))
+        co_return false;
+    SecureStore entries = m_secrets.ofEarlierVersions();
+    const DeviceKeyAnswer earlier
+        = co_await whileAlive(this, readDeviceKeyFromSecureStorage(entries));
+    if (earlier.outcome != SecretAnswer::Found || !belongsToFile(earlier.key))
+        co_return false;
+    const DeviceKeyAnswer kept = co_await whileAlive(this, writeDeviceKey(m_secrets, earlier.key));
+    throwUnlessKnown(kept);
+    m_encryption.setKeyMaterial(earlier.key);
+    co_return true;
 }
 
 std::optional<DeviceKey> SecurityVaultService::readLegacyDeviceKey() const

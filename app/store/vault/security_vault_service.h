@@ -115,6 +115,7 @@ public:
     bool needsPassword() const;
 
 private:
+    QCoro::Task<bool> takeKeyOfEarlierVersion(DeviceKeyAnswer own);
     DeviceKey keyForVault();
     std::optional<DeviceKey> readLegacyDeviceKey() const;
     QCoro::Task<void> moveLegacyKey(DeviceKey key);
