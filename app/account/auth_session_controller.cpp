@@ -80,6 +80,8 @@ QCoro::Task<void> AuthSessionController::restore()
         co_await whileAlive(this, m_storage.removeSession());
         co_return;
     }
+    if (owner.isEmpty()) // preferences from before the sign-in came back with a backup
+        noteOwner(saved->user.id);
     if (isOver()) {
         m_ended = saved;
     } else {
@@ -371,6 +373,12 @@ bool AuthSessionController::hasDataOfAnother(const QString &userId) const
     return !owner.isEmpty() && owner != userId && countEntries(m_store.store) > 0;
 }
 
+void AuthSessionController::noteOwner(const QString &userId)
+{
+    if (const QString error = setDataOwner(m_store.preferences, userId); !error.isEmpty())
+        qCWarning(accountLog, "Noting whose data these are failed: %ls", qUtf16Printable(error));
+}
+
 QCoro::Task<void> AuthSessionController::takeOver(AuthSession session)
 {
     // Also when nothing is left: what the last one has deleted here is none of the next one's.
@@ -378,8 +386,7 @@ QCoro::Task<void> AuthSessionController::takeOver(AuthSession session)
     if (!owner.isEmpty() && owner != session.user.id)
         countAsNeverSynced(m_store.store, m_store.preferences);
     m_store.preferences.setValue(overKey, {});
-    if (const QString error = setDataOwner(m_store.preferences, session.user.id); !error.isEmpty())
-        qCWarning(accountLog, "Noting whose data these are failed: %ls", qUtf16Printable(error));
+    noteOwner(session.user.id);
     ++m_signIn;
     setSession(session);
     // The key store may ask its user for a password first; the session counts meanwhile.

@@ -133,6 +133,7 @@ private:
     QCoro::Task<QString> endOthers(bool isLocking);
     void endByService();
     void noteOver(const QVariant &isOver);
+    void noteOwner(const QString &userId);
     QCoro::Task<void> askAboutEndedSession();
     QCoro::Task<void> endAndLock();
     void letGo(const AuthSession &session, const QString &deviceRow) const;

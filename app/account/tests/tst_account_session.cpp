@@ -78,6 +78,15 @@ void TestAccountSession::isThereAgainAtTheNextStart()
     QTRY_COMPARE(restored.email(), "daily@example.com");
     QVERIFY(!device.preferences.values.contains("account_session_over"));
 
+    // Or know nothing of the user yet.
+    device.saveConnection(u"Shop"_s);
+    device.preferences.values.remove("account_data_owner");
+    Controller unnoted(device.store, device.ui, nullptr);
+    unnoted.setBackend(testBackendSettings());
+    unnoted.start();
+    QTRY_COMPARE(unnoted.email(), "daily@example.com");
+    QVERIFY(unnoted.hasDataOfAnother(u"somebody else"_s));
+
     device.secrets.entries["auth_session"] = "rubbish";
     Controller third(device.store, device.ui, nullptr);
     third.setBackend(testBackendSettings());
