@@ -7,14 +7,17 @@
 #include "store/vault/secret_entries.h"
 #include "store/vault/secure_store.h"
 
+#include <QElapsedTimer>
+
 using namespace Qt::StringLiterals;
 
 LocalErase::LocalErase(LocalStore &store, SecureStore &secrets, EncryptionService &encryption,
-                       PreferencesStore &preferences)
+                       PreferencesStore &preferences, std::chrono::milliseconds patience)
     : m_store(store)
     , m_secrets(secrets)
     , m_encryption(encryption)
     , m_preferences(preferences)
+    , m_patience(patience)
 { }
 
 QString LocalErase::begin()
@@ -65,11 +68,15 @@ QCoro::Task<void> LocalErase::finish()
     m_encryption.forgetKeyMaterial();
     m_secrets.mayAskUser();
     QString failure;
+    QElapsedTimer clock;
+    clock.start();
     for (const QLatin1StringView entry : SecretEntry::all) {
         const SecretAnswer removed = co_await whileAlive(this, m_secrets.remove(entry));
         // A machine without a key store has nothing in it.
         if (removed.outcome != SecretAnswer::Absent && removed.outcome != SecretAnswer::NoKeyStore)
             failure = removed.text;
+        if (!failure.isEmpty() && clock.elapsed() >= m_patience.count())
+            break; // the next try takes the rest
     }
     if (const QString error = erasePreferences(); !error.isEmpty())
         failure = error;

@@ -3,6 +3,8 @@
 #include <QCoroTask>
 #include <QObject>
 
+#include <chrono>
+
 class EncryptionService;
 class LocalStore;
 class PreferencesStore;
@@ -15,8 +17,11 @@ class LocalErase : public QObject
     Q_OBJECT
 
 public:
+    // With a key store that hangs the user waits no longer than for the call that ends behind the
+    // patience.
     LocalErase(LocalStore &store, SecureStore &secrets, EncryptionService &encryption,
-               PreferencesStore &preferences);
+               PreferencesStore &preferences,
+               std::chrono::milliseconds patience = std::chrono::seconds(10));
 
     // Empties the file and notes in the same step that the rest has to go: preferences or a file of
     // another time never make a start erase anything. Answers what failed, and then nothing is
@@ -33,4 +38,5 @@ private:
     SecureStore &m_secrets;
     EncryptionService &m_encryption;
     PreferencesStore &m_preferences;
+    const std::chrono::milliseconds m_patience;
 };

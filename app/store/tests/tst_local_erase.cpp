@@ -82,6 +82,7 @@ private Q_SLOTS:
     void leavesNothingWhereverItBreaksOff();
     void saysWhatFailedAndGoesOn_data();
     void saysWhatFailedAndGoesOn();
+    void asksNoKeyStoreThatHangsForEachEntry();
     void beginsOnlyWhatANextStartWouldFinish();
     void endsWhatIsOnItsWay();
     void erasesNothingThatIsSavedLater();
@@ -150,6 +151,22 @@ void TestLocalErase::saysWhatFailedAndGoesOn()
     awaited(run.store.vault.refresh());
     QCOMPARE(run.store.vault.state().status, VaultStatus::Unlocked);
     QCOMPARE(run.leftovers(), QStringList());
+}
+
+void TestLocalErase::asksNoKeyStoreThatHangsForEachEntry()
+{
+    const QTemporaryDir folder;
+    Run run(folder);
+    run.saveSomething();
+    QCOMPARE(run.store.erase.begin(), "");
+    run.secrets.worksFor = 0;
+    run.secrets.calls = 0;
+    LocalErase erase(run.store.store, run.store.secrets, run.store.encryption, run.preferences,
+                     std::chrono::milliseconds(0));
+    QVERIFY_THROWS_EXCEPTION(StoreError, awaited(erase.finish()));
+    QCOMPARE(run.secrets.calls, 1);
+    QVERIFY(run.store.erase.isBegun());
+    QVERIFY(!run.preferences.values.contains("account_data_owner"));
 }
 
 void TestLocalErase::beginsOnlyWhatANextStartWouldFinish()
