@@ -72,6 +72,8 @@ static bool isAboutRights(const Dialect &dialect, QByteArrayView statement)
     std::string before;
     while (isOneOf(verb, {"ALTER", "COMMENT", "SELECT"}) && code.next()) {
         const std::string word(code.keyword());
+        if (verb == "ALTER" && word == "RENAME") // owner TO holder
+            return false;
         if (verb == "ALTER" && before == "OWNER" && word == "TO")
             return true;
         if (verb == "COMMENT" && before == "ON")

@@ -155,6 +155,9 @@ void TestScriptImport::tellsWhatHappened_data()
         "nobody_here;\nSET no_such_setting = 1;\nINSERT INTO t VALUES (1);",
         "1",
         "[sql_file_executed_success]3 statements about owners, rights or settings were refused.");
+    row("a column called owner", "postgresql",
+        "CREATE TABLE t (a int);\nALTER TABLE t RENAME owner TO holder;\nINSERT INTO t VALUES (1);",
+        "1", "1 of 3 statements failed.");
     row("variables", "mariadb",
         "CREATE TABLE t (a INT);\nSET @mode = @@no_such_setting;\nSET @id = no_such_function(1);\n"
         "SET @id = (SELECT a FROM gone);\nINSERT INTO t VALUES (COALESCE(@id, 7));",
