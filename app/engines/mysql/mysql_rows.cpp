@@ -109,9 +109,11 @@ private:
                 takeTexts(rows, column);
         }
 
-        // False as soon as there is another value.
+        // False as soon as there is another value, and where there is none: a NULL that is sent as
+        // a number fits no geometry.
         bool takeNumbers(const ResultTable &rows, int column)
         {
+            bool hasNumber = false;
             type = MYSQL_TYPE_LONGLONG;
             numbers.resize(indicators.size());
             for (size_t row = 0; row < numbers.size(); ++row) {
@@ -120,9 +122,11 @@ private:
                     indicators[row] = STMT_INDICATOR_NULL;
                 else if (cell.kind != ValueKind::Int)
                     return false;
+                else
+                    hasNumber = true;
                 numbers[row] = cell.integer;
             }
-            return true;
+            return hasNumber;
         }
 
         void takeTexts(const ResultTable &rows, int column)

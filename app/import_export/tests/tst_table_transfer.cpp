@@ -266,10 +266,10 @@ void TestTableTransfer::comesBack_data()
     QTest::newRow("MariaDB")
         << "mariadb"
         << "id INT PRIMARY KEY, a TEXT, b BLOB, c TIMESTAMP NULL, d BIT(64), e DECIMAL(9, 3), f "
-           "FLOAT UNSIGNED, g SET('a', 'b'), h POINT, i ENUM('a', '')"
+           "FLOAT UNSIGNED, g SET('a', 'b'), h POINT, i ENUM('a', ''), j POINT"
         << R"((0, 'it''s ";,\n \\ ', x'00ff', '2024-02-29 12:00', b'101', -1.5, 16777216, '',
-            POINT(1, 2.5), ''), (2, '', '', NULL, NULL, NULL, 0.1, 'a,b', NULL, 'a'),
-            (3, NULL, NULL, NULL, ~0, 0, 0, NULL, NULL, NULL))";
+            POINT(1, 2.5), '', NULL), (2, '', '', NULL, NULL, NULL, 0.1, 'a,b', NULL, 'a', NULL),
+            (3, NULL, NULL, NULL, ~0, 0, 0, NULL, NULL, NULL, NULL))";
     QTest::newRow("SQL Server")
         << "mssql"
         << "id int PRIMARY KEY, a nvarchar(40), b varbinary(9), c datetime2, d bit, e "
