@@ -191,6 +191,7 @@ private:
     void checkTables() const;
     void checkSchemas() const;
     void checkBareNames() const;
+    void checkListedTables() const;
     void deferChecks();
     void beginSession();
     bool readMore();
@@ -320,6 +321,21 @@ void ScriptImportRun::checkBareNames() const
                                                                   m_look.bareName, own));
 }
 
+// SQLite opens no database whose list has a name twice.
+void ScriptImportRun::checkListedTables() const
+{
+    for (const auto &[table, line] : m_look.listedTables) {
+        const QString key = m_trail.objects().keyOf({.type = "TABLE", .name = table.toLower()});
+        const auto known
+            = m_session.query(u"SELECT 1 FROM sqlite_master WHERE name = %1 COLLATE NOCASE"_s.arg(
+                textLiteral(dialect(), table)));
+        if (known->rowCount() == 0 || m_look.fates.value(key).dropped >= 0)
+            continue;
+        throw refusal(u"Line %1 makes the virtual table %2, which is there already. Drop it "
+                      "first."_s.arg(QString::number(line), table));
+    }
+}
+
 // Where the checks stay on, keys that allow it are looked at only when all rows are there.
 void ScriptImportRun::deferChecks()
 {
@@ -351,6 +367,7 @@ TransferEnd ScriptImportRun::run()
     checkTables();
     checkSchemas();
     checkBareNames();
+    checkListedTables();
     m_notes.setChecked(0);
     m_notes.log(u"Executing SQL script..."_s);
     beginSession();

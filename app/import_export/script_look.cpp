@@ -7,6 +7,7 @@
 #include "sql/code_reader.h"
 #include "sql/file_text.h"
 #include "sql/inserts.h"
+#include "sql/names.h"
 #include "sql/script.h"
 #include "sql/sqlcmd.h"
 #include "sql/sqlplus.h"
@@ -173,6 +174,18 @@ static bool hasDeceptiveLetter(const QByteArray &encoding, QByteArrayView statem
             return true;
     }
     return false;
+}
+
+// INSERT INTO sqlite_schema(...) VALUES('table','name', ...)
+static QString listedTable(const Dialect &dialect, QByteArrayView insert)
+{
+    CodeReader<char> code(dialect, unitsOf(insert));
+    int texts = 0;
+    while (code.next()) {
+        if (code.kind() == TokenKind::Text && ++texts == 2)
+            return unquotedName(toString(code.text()));
+    }
+    return {};
 }
 
 // How the session will read on behind a statement that says so.
@@ -380,6 +393,8 @@ void ScriptReading::noteFilled(QByteArrayView statement, const FilledTable &fill
     const QByteArrayView head = statement.first(filled.start);
     m_look.onlyAdds
         &= !isMySqlType(m_dialect) || (head.indexOf("IGNORE") < 0 && head.indexOf("ignore") < 0);
+    if (isSqliteType(m_dialect) && (name == "sqlite_schema" || name == "sqlite_master"))
+        m_look.listedTables.append({listedTable(m_reading, statement), line});
     const bool isNew = !m_tables.contains(name);
     // It matters where the keys are off for all tables.
     const bool mayReplace = m_look.onlyAdds && isMySqlType(m_dialect)

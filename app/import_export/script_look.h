@@ -22,6 +22,8 @@ struct ScriptLook
     // The first one that may change other schemas without naming them; 0: there is none.
     qint64 strayLine = 0;
     qint64 cascadeLine = 0; // likewise one that empties what refers to its tables
+    // Virtual tables that it writes into SQLite's list of tables, as dumps do, with their lines.
+    QList<std::pair<QString, qint64>> listedTables;
     // Where no setting can send a script into one schema: the first thing that it makes, changes or
     // fills by a name without a schema, and its line.
     QString bareName;

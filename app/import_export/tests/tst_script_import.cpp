@@ -37,6 +37,7 @@ private Q_SLOTS:
     void refusesWhatItCannotRun_data();
     void refusesWhatItCannotRun();
     void refusesCommandsOfTheClients();
+    void listsNoVirtualTableTwice();
     void takesNoTextForAStatement();
     void sendsNoScriptAstray_data();
     void sendsNoScriptAstray();
@@ -758,6 +759,20 @@ void TestScriptImport::refusesCommandsOfTheClients()
                     write("CREATE TABLE t (a);\nINSERT INTO t VALUES ('\n.open b\n'),\n(\n.5);")),
              "[sql_file_executed_success]");
     QCOMPARE(sqlite.look("SELECT COUNT(*) FROM t").trimmed(), "2");
+}
+
+// Nobody could open the file any more.
+void TestScriptImport::listsNoVirtualTableTwice()
+{
+    const TestEngine server("sqlite");
+    server.look("CREATE VIRTUAL TABLE texts USING fts5(a); INSERT INTO texts VALUES ('b')");
+    const QByteArray dump = dumpOf(server, server.database(), {});
+    const auto adapter = server.connect();
+    QCOMPARE(import(*adapter, write(dump)),
+             "refused: Line 4 makes the virtual table texts, which is there already. Drop it "
+             "first.");
+    QCOMPARE(import(*adapter, write("DROP TABLE texts;\n" + dump)), "[sql_file_executed_success]");
+    QCOMPARE(server.look("SELECT a FROM texts WHERE texts MATCH 'b'").trimmed(), "b");
 }
 
 // In some encodings the second half of a letter looks like a backslash.
