@@ -1022,6 +1022,8 @@ void ScriptImportRun::fail(const EngineError &error, QByteArrayView text, qint64
     // Its words may repeat the password.
     const QString reason = info.setsPassword ? u"%1 was refused."_s.arg(info.verb) : error.message;
     m_notes.logError(line, reason);
+    if (m_path)
+        m_path->follow(m_session, {}, {}); // a COMMIT that fails takes the path back too
     const qint64 begun = m_tally.transactionLine;
     noteTransaction(line);
     if (begun > 0 && m_tally.transactionLine == 0) {

@@ -406,6 +406,9 @@ void TestScriptImport::staysInItsSchema_data()
         "CREATE TABLE here (a int);\nBEGIN;\nDROP TABLE IF EXISTS orders;\nROLLBACK;\n"
         "INSERT INTO here VALUES (length(nice()::text));\nDROP TABLE IF EXISTS orders;",
         success);
+    row("behind a failed transaction",
+        "BEGIN;\nINSERT INTO orders VALUES (6);\nCOMMIT;\nINSERT INTO orders VALUES (7);",
+        "3 of 4 statements failed.");
     row("a temporary table",
         "CREATE TEMP TABLE t (id int, word feeling);\nINSERT INTO t VALUES (1, nice());\n"
         "DROP TABLE t;",
