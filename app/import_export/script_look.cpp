@@ -417,10 +417,10 @@ void ScriptReading::noteEffect(const StatementEffect &effect, qint64 line, qint6
         m_look.strayLine = line;
     if (m_look.cascadeLine == 0 && effect.dropsMore && effect.kind == StatementEffect::Changes)
         m_look.cascadeLine = line;
-    const bool adds = effect.kind == StatementEffect::Nothing
+    // Without keys a DELETE would leave its own rows without a parent, where the client refuses it.
+    m_look.onlyAdds &= effect.kind == StatementEffect::Nothing
         || effect.kind == StatementEffect::Makes || effect.kind == StatementEffect::Fills
-        || (effect.kind == StatementEffect::Extends && effect.objects.isEmpty());
-    m_look.onlyAdds &= adds || isOwn(effect);
+        || (effect.kind == StatementEffect::Extends && (effect.objects.isEmpty() || isOwn(effect)));
     m_hasKeys |= effect.makesKey;
     for (const NamedObject &object : effect.objects) {
         const QString key = m_objects.keyOf(object);

@@ -12,7 +12,7 @@
 struct ScriptLook
 {
     QStringList filledTables; // as the script names them, each once
-    // The script makes objects and fills them, and does nothing to what was there before.
+    // The script makes objects and fills them, and does nothing else.
     bool onlyAdds = true;
     bool fillsOldTables = false; // others than those that it makes itself
     bool fillsBehindKeys = false; // rows come when their foreign keys are there

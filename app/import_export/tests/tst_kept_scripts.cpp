@@ -148,6 +148,11 @@ void TestKeptScripts::keepsWhatTheClientKeeps_data()
         "1 of 5 statements failed.");
     row("a parent that is deleted", {"postgresql", "mariadb"}, "DELETE FROM customer;",
         "1 of 1 statement failed.");
+    row("a parent of its own that is deleted", {"postgresql", "mariadb"},
+        "CREATE TABLE dept (id INT PRIMARY KEY);\n"
+        "CREATE TABLE emp (dept INT, FOREIGN KEY (dept) REFERENCES dept (id));\n"
+        "INSERT INTO dept VALUES (1);\nINSERT INTO emp VALUES (1);\nDELETE FROM dept;",
+        "1 of 5 statements failed.");
     row("a parent that is deleted", {"sqlite"}, "DELETE FROM customer;", success);
     row("a parent that is replaced", {"sqlite"},
         "INSERT OR REPLACE INTO orders VALUES (1, 1, 11);\nDROP TABLE customer;\n"
