@@ -19,8 +19,21 @@ bool ScriptTrail::changesOld(const StatementEffect &effect, qint64 end) const
         || !std::ranges::all_of(effect.objects, isSafe);
 }
 
+// One without a name stands for whatever it may be.
+QSet<QString> ScriptTrail::keysOf(const StatementEffect &effect) const
+{
+    QSet<QString> keys;
+    for (const NamedObject &object : effect.objects)
+        keys.insert(m_objects.keyOf(object));
+    return keys.isEmpty() ? QSet{QString()} : keys;
+}
+
 void ScriptTrail::noteRun(const StatementEffect &effect)
 {
+    if (m_hasTemporary && m_copiesRows && changesOld(effect, 0))
+        m_emptied += keysOf(effect);
+    else if (effect.kind == StatementEffect::Fills && effect.copiesRows)
+        m_emptied -= keysOf(effect);
     m_objects.follow(effect);
     m_copiesRows |= effect.copiesRows;
     m_hasTemporary |= !effect.objects.isEmpty() && m_objects.isTemporary(effect.objects.first());

@@ -20,7 +20,7 @@ public:
     // Whether something has failed that the script may rely on.
     bool isBroken() const { return m_isBroken; }
     // Whether rows may lie in a temporary table alone, which would not outlast the run.
-    bool mustGoOn() const { return m_hasTemporary && m_copiesRows; }
+    bool mustGoOn() const { return !m_emptied.isEmpty(); }
 
     void noteRun(const StatementEffect &effect);
     void noteFilled(const QString &written);
@@ -35,11 +35,14 @@ public:
     const ScriptObjects &objects() const { return m_objects; }
 
 private:
+    QSet<QString> keysOf(const StatementEffect &effect) const;
+
     const ScriptLook &m_look;
     ScriptObjects m_objects;
     bool m_isBroken = false;
     bool m_copiesRows = false; // so old ones may lie anywhere, and some may lack their copy
     bool m_hasTemporary = false;
+    QSet<QString> m_emptied; // since then, and not filled again; by ScriptObjects
     QSet<QString> m_touched;
     QSet<QString> m_made;
 };

@@ -112,6 +112,16 @@ void TestKeptScripts::keepsWhatTheClientKeeps_data()
           "BEGIN;\nCREATE TEMP TABLE item (a INT) ON COMMIT DROP;\nCOMMIT;\n" + fails
               + "DELETE FROM item;",
           4, 5);
+    stops("rows that lie in a temporary table and in their own", all,
+          fails
+              + "CREATE TEMPORARY TABLE once AS SELECT DISTINCT * FROM item;\n"
+                "DELETE FROM item;\nINSERT INTO item SELECT * FROM once;",
+          2, 3);
+    stops("rows that came back from a temporary table", all,
+          "CREATE TEMPORARY TABLE kept AS SELECT * FROM item;\nDELETE FROM item;\n"
+          "INSERT INTO item SELECT * FROM kept;\n"
+              + fails + "DELETE FROM orders;",
+          4, 5);
     row("rows that lie in a temporary table", all,
         "CREATE TEMPORARY TABLE kept AS SELECT * FROM item;\nDELETE FROM item;\n" + fails
             + "UPDATE kept SET id = id + 0;\nDELETE FROM orders;\n"
