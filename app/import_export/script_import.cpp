@@ -211,6 +211,7 @@ private:
     QByteArray intoTable(QByteArrayView statement) const;
     QByteArray settingForTable(QByteArrayView statement) const;
     bool canRollBack(const QString &table);
+    bool canTakeBack(const StatementEffect &effect);
     void noteRows(QByteArrayView statement, qint64 rows);
     void noteTransaction(qint64 line);
     void noteWarning(const QString &text, const StatementInfo &info);
@@ -737,6 +738,7 @@ void ScriptImportRun::runPlain(const Statement &statement)
     const std::optional<QString> entered
         = created ? m_import.rules->databaseToEnter(m_session, dialect, text) : std::nullopt;
     const QString takenAlong = takenAlongBy(effect, statement);
+    const bool changesHalf = m_hasChangedOld || (changesOld && canTakeBack(effect));
     const SessionState before = m_session.state();
     ResultSink sink({.keepRows = false});
     try {
@@ -767,7 +769,7 @@ void ScriptImportRun::runPlain(const Statement &statement)
     followEffect(effect, info, before);
     if (m_path)
         m_path->follow(m_session, effect, statement.text);
-    m_hasChangedOld |= changesOld;
+    m_hasChangedOld = changesHalf;
     noteTransaction(statement.line);
     confirm(statement);
     if (entered)
@@ -944,6 +946,17 @@ bool ScriptImportRun::canRollBack(const QString &table)
     }
     m_canRollBack.insert(table, can);
     return can;
+}
+
+// A table of MyISAM keeps what was done to it, so its other half is better done too.
+bool ScriptImportRun::canTakeBack(const StatementEffect &effect)
+{
+    if (!isMySqlType(dialect()) || m_session.state().transaction == TransactionState::None
+        || effect.objects.isEmpty())
+        return true;
+    return std::ranges::any_of(effect.objects, [this](const NamedObject &object) {
+        return canRollBack(qualifyName(dialect(), object.schema, object.name));
+    });
 }
 
 void ScriptImportRun::noteRows(QByteArrayView statement, qint64 rows)

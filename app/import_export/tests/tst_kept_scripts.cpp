@@ -152,6 +152,10 @@ void TestKeptScripts::keepsWhatTheClientKeeps_data()
         "BEGIN;\nDELETE FROM item;\n" + fails + "COMMIT;",
         "1 of 3 statements failed. Stopped at line 3. Its changes since line 1 were rolled back.",
         true);
+    row("half a transaction that cannot be taken back", {"mariadb"},
+        "CREATE TABLE kept ENGINE=MyISAM AS SELECT * FROM item;\nBEGIN;\nDELETE FROM kept;\n"
+            + fails + "INSERT INTO kept SELECT * FROM item;\nCOMMIT;",
+        "1 of 6 statements failed.");
     row("another table made anew", all,
         "INSERT INTO attic VALUES (1);\nDROP TABLE item;\nCREATE TABLE item (a INT);\n"
         "INSERT INTO item VALUES (5);\nUPDATE item SET a = 6;",
