@@ -74,7 +74,8 @@ ProfileListView {
                 iconName: "delete"
                 danger: true
                 onTriggered: root.deleteProfile(menu.profile, "Delete Connection",
-                    "Are you sure you want to delete the connection \"" + menu.profile.name + "\"?")
+                    "Are you sure you want to delete the connection \"" + menu.profile.name
+                        + "\"? Its query tabs and their SQL go with it.")
             }
         }
     }
