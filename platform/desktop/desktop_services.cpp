@@ -180,10 +180,8 @@ protected:
         deleteLater();
         const QMargins frame = m_window.frameMargins();
         const QRect place = placeWithFrame(m_window.geometry(), frame, m_visibleArea);
-        if (place != m_window.geometry()) {
-            m_window.resize(place.size());
-            m_window.setFramePosition(place.marginsAdded(frame).topLeft());
-        }
+        if (place != m_window.geometry())
+            m_window.setGeometry(place);
         return false;
     }
 
