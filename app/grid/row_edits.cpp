@@ -551,8 +551,37 @@ QCoro::Task<void> RowEdits::applyAll()
         co_await whileAlive(this, m_sender.readAgain());
 }
 
+static QString newKeyReason()
+{
+    return u"A selected row was saved with another key. Run the query again first."_s;
+}
+
+bool RowEdits::haveSelectedNewKeys() const
+{
+    return std::ranges::any_of(m_model.selectedRows(), [this](quint32 tableRow) {
+        const auto place = m_places.constFind(tableRow);
+        if (place == m_places.constEnd() || m_rows.at(*place).state != State::Saved)
+            return false;
+        return std::ranges::any_of(m_rows.at(*place).cells, [this](const CellEdit &edit) {
+            return m_source.key.contains(edit.column);
+        });
+    });
+}
+
+void RowEdits::deleteSelected()
+{
+    if (haveSelectedNewKeys())
+        Q_EMIT failed(u"Delete failed: "_s + newKeyReason());
+    else
+        m_selected.deleteRows();
+}
+
 void RowEdits::duplicateSelected()
 {
+    if (haveSelectedNewKeys()) {
+        Q_EMIT failed(u"Duplicate failed: "_s + newKeyReason());
+        return;
+    }
     SelectedRowsWriter::NewValues edits;
     for (const auto &[place, number] : m_places.asKeyValueRange()) {
         const EditedRow &row = m_rows.at(number);

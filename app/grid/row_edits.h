@@ -63,7 +63,7 @@ public:
     Q_INVOKABLE QString statements() const; // the first of them, for the eye
     Q_INVOKABLE void apply();
     Q_INVOKABLE void cancelWriting() { m_sender.cancel(); }
-    Q_INVOKABLE void deleteSelected() { m_selected.deleteRows(); }
+    Q_INVOKABLE void deleteSelected();
     Q_INVOKABLE void duplicateSelected();
 
     // The rows on the screen are about to go: the keyboard stands on this one.
@@ -103,6 +103,8 @@ private:
     void takeResult();
     void dropSaved(bool uncommittedOnly);
     void dropEditsOf(const QBitArray &deleted);
+    // Another row may have got the key by which a selected one was read.
+    bool haveSelectedNewKeys() const;
     QCoro::Task<void> askAndOpen(int tableRow, int column);
     QCoro::Task<void> settle();
     QCoro::Task<void> pair();

@@ -433,6 +433,32 @@ private Q_SLOTS:
             QVERIFY2(sent.filter(once).size() == 1, qPrintable(sent.join('\n')));
     }
 
+    // The grid shows what was sent, since the query may not run again by itself.
+    void deletesNoRowThatHasTakenItsKey()
+    {
+        ConnectionSettings profile = postgresProfile();
+        profile.database = PostgresServer::instance().createDatabase();
+        QueryEditorState &editor = openPeople(profile);
+        run(editor, "SELECT *, txid_current() FROM people ORDER BY id");
+        RowEdits &edits = editsOf(editor);
+        for (const auto &[row, id] : {std::pair(4, "6"), std::pair(3, "5")}) {
+            QCOMPARE(edits.setCell(edits.cellAt(row, 0), id), QString());
+            apply(edits);
+            QCOMPARE(edits.errorText(), QString());
+        }
+        ResultModels::modelOf(editor.currentTab())->setRowSelected(4, true); // 6 e
+        QSignalSpy failed(&edits, &RowEdits::failed);
+        edits.deleteSelected();
+        edits.duplicateSelected();
+        QTRY_VERIFY(!edits.isWriting());
+        QCOMPARE(names(editor), "a b c d e");
+        QCOMPARE(failed.size(), 2);
+        run(editor, "SELECT * FROM people ORDER BY id");
+        ResultModels::modelOf(editor.currentTab())->setRowSelected(4, true);
+        edits.deleteSelected();
+        QTRY_COMPARE(names(editor), "a b c d");
+    }
+
     void keepsEditsWhenTheLinkIsCutDuringCommit()
     {
         Relay relay(PostgresServer::instance().port());
