@@ -45,7 +45,8 @@ TableReadings::TableReadings(const Dialect &dialect, QStringView sql)
         // The NULLs of their sums may be the key of a row. GROUP BY a WITH ROLLUP, ROLLUP (a)
         m_hasOtherRows |= (isOneOf(before, {"WITH"}) && isOneOf(text, {"ROLLUP", "CUBE"}))
             || (isOneOf(before, {"ROLLUP", "CUBE", "SETS"}) && text == u"(");
-        const bool isName = token.kind == TokenKind::Word || token.kind == TokenKind::QuotedName;
+        const bool isName = token.kind == TokenKind::Word || token.kind == TokenKind::QuotedName
+            || (token.kind == TokenKind::Text && isSqliteType(dialect)); // FROM 'orders'
         if (!unnamed.isEmpty() && !isOneOf(text, {"AS"})) {
             const bool isAlias
                 = isName && (token.kind == TokenKind::QuotedName || !followsTable(text));
@@ -69,11 +70,9 @@ TableReadings::TableReadings(const Dialect &dialect, QStringView sql)
             isBehindSubquery = open.back().namesTables;
         } else if (token.kind == TokenKind::Word
                    && isOneOf(text, {"UNION", "INTERSECT", "EXCEPT", "MINUS"})) {
-            // Some clients name the table of the first part for the rows of all.
-            m_readings.clear();
-            return;
+            m_hasUnion = true;
         } else if (token.kind == TokenKind::Word
-                   && isOneOf(text, {"FROM", "JOIN", "STRAIGHT_JOIN", "APPLY", "WITH"})) {
+                   && isOneOf(text, {"FROM", "JOIN", "STRAIGHT_JOIN", "APPLY", "WITH", "TABLE"})) {
             open.back().namesTables = true;
             open.back().isSubquery |= before == u"("; // (WITH ...
         } else if (token.kind == TokenKind::Word
@@ -81,15 +80,25 @@ TableReadings::TableReadings(const Dialect &dialect, QStringView sql)
             open.back().namesTables = false;
             open.back().isSubquery |= before == u"(";
         } else if (isName && open.back().namesTables
-                   && isOneOf(
-                       beforeName,
-                       {"FROM", "JOIN", "STRAIGHT_JOIN", "APPLY", "WITH", "RECURSIVE", ",", "("})) {
+                   && isOneOf(beforeName,
+                              {"FROM", "JOIN", "STRAIGHT_JOIN", "APPLY", "WITH", "TABLE",
+                               "RECURSIVE", ",", "("})) {
             unnamed = unquotedName(text).toLower();
             Reading &reading = m_readings[unnamed];
             ++reading.count;
             reading.isInSubquery = open.back().isSubquery;
         }
     }
+}
+
+bool TableReadings::isReadOnce(const QString &table) const
+{
+    // Some clients name the table of the first part for the rows of a whole union.
+    if (m_hasOtherRows || m_hasUnion)
+        return false;
+    const Reading reading = m_readings.value(table.toLower());
+    // The subquery may be what is read in two places.
+    return reading.count == 1 && !(reading.isInSubquery && hasRepeats());
 }
 
 bool TableReadings::isReadOnceAs(const QString &table, const QString &name) const

@@ -14,10 +14,7 @@ public:
     TableReadings(const Dialect &dialect, QStringView sql);
 
     // Whether it is read in one place only, so that each result row is one of its present rows.
-    bool isReadOnce(const QString &table) const
-    {
-        return !m_hasOtherRows && m_readings.value(table.toLower()).count == 1;
-    }
+    bool isReadOnce(const QString &table) const;
     // For clients that name the table also for what a view or a subquery makes of it: whether that
     // one place is the statement's own, where the table is called by the given name.
     bool isReadOnceAs(const QString &table, const QString &name) const;
@@ -43,4 +40,5 @@ private:
     QHash<QString, Reading> m_readings;
     QStringList m_subqueries; // the names that they have among the tables
     bool m_hasOtherRows = false; // than the present ones of its tables
+    bool m_hasUnion = false;
 };

@@ -640,6 +640,12 @@ void TestDatabaseAdapter::findsTheTableBehindAResult_data()
                       "all its columns."},
                  Case{"SELECT * FROM log", "log(all) name,at"},
                  Case{"SELECT 1", noTable},
+                 Case{"WITH p AS (SELECT * FROM parts) SELECT a.id, b.label FROM p a JOIN p b ON "
+                      "b.id <> a.id",
+                      noTable},
+                 Case{"SELECT a.id, b.label FROM parts a JOIN parts b ON b.id <> a.id "
+                      "WHERE a.id IN (SELECT 1 UNION SELECT 2)",
+                      noTable},
              }) {
             add(one);
         }
@@ -671,11 +677,14 @@ void TestDatabaseAdapter::findsTheTableBehindAResult_data()
             add({"SELECT * FROM main.parts", "parts(id) id,label"});
             add({"WITH recent AS (SELECT 1 AS one) SELECT parts.* FROM parts, recent",
                  "parts(id) id,label"});
+            add({"SELECT a.id, b.label FROM parts a JOIN 'parts' b ON b.id <> a.id", noTable});
         }
         if (type == QLatin1String(postgres)) {
             add({"SELECT * FROM \"Mixed\"", "Mixed(Id) Id,name"});
             add({"SELECT name, at FROM log GROUP BY GROUPING SETS ((name, at), (name))", noTable});
             add({"SELECT a.id, b.label FROM parts a JOIN ONLY parts b ON b.id <> a.id", noTable});
+            add({"SELECT a.id, b.label FROM parts a JOIN (TABLE parts) b ON b.id <> a.id",
+                 noTable});
         }
     }
 }
