@@ -23,6 +23,11 @@ bool EngineCatalog::hasHeirs(EngineSession &, const TableName &) const
     return false;
 }
 
+QStringList EngineCatalog::lostWithSchema(EngineSession &, const QString &) const
+{
+    return {};
+}
+
 QStringList EngineCatalog::overloads(EngineSession &, const SchemaObject &) const
 {
     return {};

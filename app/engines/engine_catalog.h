@@ -40,6 +40,9 @@ public:
     virtual bool hasHeirs(EngineSession &session, const TableName &table) const;
     // How statements write each routine of that name and type, where several may share them.
     virtual QStringList overloads(EngineSession &session, const SchemaObject &routine) const;
+    // Tables and columns of other schemas that a DROP SCHEMA ... CASCADE takes along, rows and all:
+    // partitions, and columns whose type is of that schema.
+    virtual QStringList lostWithSchema(EngineSession &session, const QString &schema) const;
     // Those that the user installed.
     virtual QStringList extensions(EngineSession &session) const;
 

@@ -103,6 +103,13 @@ QVariantMap DropRequest::dialogProperties() const
                        .arg(overloads.size())
                        .arg(overloads.join(QLatin1Char('\n')));
     }
+    if (!lostElsewhere.isEmpty()) {
+        constexpr qsizetype most = 10;
+        message += u"\n\nThese tables and columns of other schemas go with it:\n"_s
+            + lostElsewhere.first(qMin(most, lostElsewhere.size())).join(QLatin1Char('\n'));
+        if (lostElsewhere.size() > most)
+            message += u"\nand %1 more"_s.arg(lostElsewhere.size() - most);
+    }
     // In the quotes of a statement, or with its schema, the name counts too.
     QStringList accepted{bareName()};
     if (kind != SchemaConfirmType::DropColumn)

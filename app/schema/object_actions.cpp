@@ -130,6 +130,13 @@ static QCoro::Task<DropRequest> completed(DatabaseAdapter &adapter, DropRequest 
                 request.name, quoteIdentifier(dialect, defaults->cell(0, 0).toText())));
         }
     }
+    if (request.kind == SchemaConfirmType::DeleteSchema) {
+        const auto read
+            = [schema = node.schema](const EngineCatalog &catalog, EngineSession &session) {
+                  return catalog.lostWithSchema(session, schema);
+              };
+        request.lostElsewhere = co_await adapter.readCatalog(node.database, read, cancel);
+    }
     if (request.kind == SchemaConfirmType::DeleteRoutine) {
         const SchemaObject routine{ObjectKind::Routine, node.schema, node.name, node.detail};
         const auto read = [routine](const EngineCatalog &catalog, EngineSession &session) {

@@ -549,6 +549,29 @@ public:
             });
     }
 
+    QStringList lostWithSchema(EngineSession &session, const QString &schema) const override
+    {
+        const QString statement = uR"(
+        WITH RECURSIVE lost (classid, objid, part) AS (
+            SELECT 'pg_catalog.pg_namespace'::regclass::oid, n.oid, 0
+            FROM pg_catalog.pg_namespace n WHERE n.nspname = %1
+            UNION SELECT d.classid, d.objid, d.objsubid
+            FROM lost l JOIN pg_catalog.pg_depend d ON d.refclassid = l.classid
+                AND d.refobjid = l.objid AND (l.part = 0 OR d.refobjsubid = l.part))
+        SELECT quote_ident(n.nspname) || '.' || quote_ident(c.relname)
+            || coalesce('.' || quote_ident(a.attname), '')
+        FROM lost l JOIN pg_catalog.pg_class c ON c.oid = l.objid
+        JOIN pg_catalog.pg_namespace n ON n.oid = c.relnamespace
+        LEFT JOIN pg_catalog.pg_attribute a ON a.attrelid = c.oid AND a.attnum = l.part
+            AND l.part > 0
+        WHERE l.classid = 'pg_catalog.pg_class'::regclass AND c.relkind IN ('r', 'p')
+            AND n.nspname <> %1
+        ORDER BY 1)"_s.arg(textLiteral(dialectOf(session), schema));
+        return readEitherWay(
+            session, [&] { return firstColumn(*session.query(statement)); },
+            [] { return QStringList(); });
+    }
+
     QStringList extensions(EngineSession &session) const override
     {
         return firstColumn(*session.query(

@@ -29,6 +29,7 @@ private Q_SLOTS:
     void asksForAKeyThatTheServerCannotMake();
     void givesUpBehindALock();
     void saysWhenTheEndIsOpen();
+    void namesWhatGoesWithASchema();
     void leadsBackIntoTheTree();
     void keepsTheKeyboardInASearch();
     void actsOnTheNodeOfAnOpenMenu();
@@ -378,6 +379,32 @@ void TestObjectActions::saysWhenTheEndIsOpen()
     QVERIFY(m_window.press("Close"));
     QTRY_VERIFY(!m_window.shown("Delete Table"));
     QTRY_VERIFY(m_window.shown("No tables"));
+}
+
+void TestObjectActions::namesWhatGoesWithASchema()
+{
+    DatabaseSession *session = m_tree.open("PostgreSQL");
+    m_tree.stored(
+        "CREATE SCHEMA kinds; CREATE DOMAIN kinds.mail AS text;"
+        "CREATE TABLE kinds.visit (at int) PARTITION BY RANGE (at);"
+        "CREATE TABLE kinds.own (mail kinds.mail);"
+        "CREATE TABLE \"Old\" PARTITION OF kinds.visit FOR VALUES FROM (1) TO (9);"
+        "CREATE TABLE customer (id int PRIMARY KEY, mail kinds.mail, others kinds.mail[]);"
+        "CREATE VIEW mails AS SELECT mail FROM customer");
+    m_workspace.sessions.parts.databasesOf(session)->refreshSchema();
+    m_tree.show();
+    m_tree.choose(session, "kinds", "Drop Schema");
+    QTRY_VERIFY(m_window.shown(
+        "Schema \"kinds\" and all its tables, views, and functions will be permanently dropped."
+        "\n\nThese tables and columns of other schemas go with it:\n"
+        "public.\"Old\"\npublic.customer.mail\npublic.customer.others"));
+    m_window.type("kinds");
+    m_window.key(Qt::Key_Return);
+    QTRY_COMPARE(
+        m_tree.stored("SELECT string_agg(attname, ' ') FROM pg_attribute a JOIN pg_class c "
+                      "ON c.oid = attrelid AND relkind = 'r' AND attnum > 0 AND NOT "
+                      "attisdropped WHERE relnamespace = 'public'::regnamespace"),
+        "id");
 }
 
 // By keyboard alone, from the node's menu to the node that takes the place.
