@@ -26,11 +26,6 @@ static QString shortText(const CellView &cell)
     return text;
 }
 
-static bool isNumber(ValueKind kind)
-{
-    return kind == ValueKind::Int || kind == ValueKind::Double || kind == ValueKind::Decimal;
-}
-
 ResultModel::ResultModel(QObject *parent)
     : QAbstractListModel(parent)
 { }

@@ -124,8 +124,14 @@ void RowEdits::keepCursor(int tableRow)
         return;
     QList<SqlValue> written = key;
     for (const CellEdit &edit : m_rows.at(*place).cells) {
-        if (const qsizetype part = source->key.indexOf(edit.column); part >= 0)
-            written[part] = edit.after;
+        const qsizetype part = source->key.indexOf(edit.column);
+        if (part < 0)
+            continue;
+        written[part] = edit.after;
+        const int column = int(source->columns.indexOf(edit.column));
+        const bool isTyped = edit.after.kind == ValueKind::Text;
+        if (isTyped && isNumber(m_model.cells().storedKind(tableRow, column)))
+            written[part].kind = ValueKind::Decimal;
     }
     m_leavingCursor->row.keys.append(written);
 }

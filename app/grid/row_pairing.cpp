@@ -3,10 +3,17 @@
 #include "engines/cell_text.h"
 #include "grid/shown_cells.h"
 
+static char markOf(ValueKind kind)
+{
+    if (isNumber(kind)) // SQLite takes 1 and '1' for two keys
+        return 'd';
+    return kind == ValueKind::Null ? 'n' : kind == ValueKind::Bytes ? 'b' : 't';
+}
+
 static void appendForm(QByteArray &form, const CellView &cell, std::string &space)
 {
     const std::string_view text = cellText(cell, space);
-    form += cell.isNull() ? 'n' : cell.kind == ValueKind::Bytes ? 'b' : 't';
+    form += markOf(cell.kind);
     form += QByteArray::number(qulonglong(text.size()));
     form += ':';
     form.append(text.data(), qsizetype(text.size()));

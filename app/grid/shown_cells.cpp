@@ -8,6 +8,11 @@ CellView viewOf(const SqlValue &value)
             .bytes = {value.bytes.constData(), size_t(value.bytes.size())}};
 }
 
+bool isNumber(ValueKind kind)
+{
+    return kind == ValueKind::Int || kind == ValueKind::Double || kind == ValueKind::Decimal;
+}
+
 ValueKind ShownCells::storedKind(qint64 row, int column) const
 {
     const ValueKind received = m_table->cell(row, column).kind;

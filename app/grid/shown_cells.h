@@ -10,6 +10,7 @@ using EditedCells = QHash<CellPlace, SqlValue>;
 
 // The value as a cell, valid as long as the value.
 CellView viewOf(const SqlValue &value);
+bool isNumber(ValueKind kind);
 
 // The rows of a result as the user sees them: the shared table, and over it the values that were
 // edited. A copy costs nothing, and any thread may read it.

@@ -433,6 +433,34 @@ private Q_SLOTS:
             QVERIFY2(sent.filter(once).size() == 1, qPrintable(sent.join('\n')));
     }
 
+    void tellsANumberFromItsText()
+    {
+        QueryEditorState &editor = openPeople(m_workspace.sqliteProfile("typeless"));
+        run(editor,
+            "CREATE TABLE loose (k PRIMARY KEY, name); "
+            "INSERT INTO loose VALUES (1, 'number'), ('1', 'text'), (2, 'number'), ('2', 'text')");
+        const QString all = "SELECT * FROM loose ORDER BY k";
+        run(editor, all);
+        RowEdits &edits = editsOf(editor);
+        edits.setCell(edits.cellAt(0, 1), "new");
+        edits.setCell(edits.cellAt(3, 1), "newer");
+        run(editor, all);
+        lockOf(edits, 0, 0);
+        apply(edits);
+        QCOMPARE(edits.errorText(), QString());
+        const auto rows = awaited(adapterOf(editor)->queryIn(QString(), all));
+        QStringList names;
+        for (int row = 0; row < 4; ++row)
+            names.append(rows->cell(row, 1).toText());
+        QCOMPARE(names.join(' '), "new number text newer");
+
+        run(editor, all);
+        lockOf(edits, 0, 0);
+        ResultModels::modelOf(editor.currentTab())->setAllSelected(true);
+        edits.deleteSelected();
+        QTRY_COMPARE(editor.currentTab()->result().count(), 0);
+    }
+
     // The grid shows what was sent, since the query may not run again by itself.
     void deletesNoRowThatHasTakenItsKey()
     {
