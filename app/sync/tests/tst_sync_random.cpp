@@ -478,8 +478,11 @@ private:
     void backUpDevice(SyncDevice &here)
     {
         startAgain(here, [this](DeviceData &data) {
+            const QDir folder(data.folder.path());
+            // A worker may still end what the device had begun.
+            QTRY_VERIFY(folder.entryList({u"*-journal"_s}, QDir::Files).isEmpty());
             m_copy = {&data, {}, data.preferences, data.secrets, data.password};
-            for (const QFileInfo &info : QDir(data.folder.path()).entryInfoList(QDir::Files)) {
+            for (const QFileInfo &info : folder.entryInfoList(QDir::Files)) {
                 QFile file(info.filePath());
                 QVERIFY(file.open(QIODevice::ReadOnly));
                 m_copy.files.insert(info.fileName(), file.readAll());
