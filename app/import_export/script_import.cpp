@@ -243,7 +243,6 @@ private:
 
     ScriptTrail m_trail;
     std::optional<SchemaPath> m_path;
-    QHash<QString, bool> m_isNeeded; // by schema: others hold on to its tables
     QStringList m_databases; // where the script has been since it had this session
     bool m_hasChecksOff;
     bool m_wantsChecks = false; // back on
@@ -793,7 +792,7 @@ void ScriptImportRun::followEffect(const StatementEffect &effect, const Statemen
     m_trail.noteRun(effect);
 }
 
-// What a CASCADE drops in other schemas, and the script does not make anew.
+// What a CASCADE drops, and the script neither names in a DROP nor makes anew.
 QString ScriptImportRun::takenAlongBy(const StatementEffect &effect, const Statement &statement)
 {
     if (!effect.cascades || m_session.state().transaction == TransactionState::Failed)
@@ -803,18 +802,14 @@ QString ScriptImportRun::takenAlongBy(const StatementEffect &effect, const State
         if (object.type != "TABLE" && !object.isSchema())
             continue;
         const QString schema = object.isSchema() ? object.name : m_trail.objects().schemaOf(object);
-        const auto askFor = [&](const QString &table) {
-            return takenAlongWith(m_session, m_import.row, {schema, table});
-        };
-        if (!m_isNeeded.contains(schema))
-            m_isNeeded.insert(schema, !askFor({}).isEmpty());
-        if (m_isNeeded.value(schema))
-            gone += askFor(object.isSchema() ? QString() : object.name);
+        gone += takenAlongWith(m_session, m_import.row,
+                               {schema, object.isSchema() ? QString() : object.name});
     }
     gone.removeIf([&](const TakenAlong &other) {
         const QString key = m_trail.objects().keyOf(
             {.type = "TABLE", .schema = other.relation.schema, .name = other.relation.name});
-        return m_look.fates.value(key).made > statement.end;
+        const ScriptLook::Fate fate = m_look.fates.value(key);
+        return std::max(fate.dropped, fate.made) >= statement.end;
     });
     return textOf(gone);
 }
@@ -926,7 +921,6 @@ void ScriptImportRun::enter(const QString &database, qint64 line)
     m_tally.transactionLine = 0;
     m_canRollBack.clear();
     m_trail.enterDatabase();
-    m_isNeeded.clear();
     beginSession();
 }
 

@@ -438,6 +438,9 @@ void TestDatabaseDump::namesWhatItsDropsTakeAlong()
     log.clear();
     importFrom(path, *adapter, &log);
     QVERIFY2(!log.contains("Dropped with it"), qPrintable(log));
+    server.look("CREATE VIEW sales.late AS SELECT * FROM sales.own");
+    importFrom(path, *adapter, &log);
+    QVERIFY2(log.contains("Dropped with it: view sales.late"), qPrintable(log));
 
     // It comes back to its schema, and to no other.
     QCOMPARE(importFrom(path, *adapter, nullptr, "sales"), "sql_file_executed_success");
