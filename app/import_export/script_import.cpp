@@ -147,10 +147,11 @@ static bool switchChecksOff(const EngineRow &row, EngineSession &session, Transf
 static QString firstPlace(const ScriptImport &import, const EngineSession &session)
 {
     const Dialect dialect = import.row.dialect();
+    if (isMySqlType(dialect))
+        return session.state().database;
     if (!import.schema.isEmpty())
         return import.schema;
-    return isMySqlType(dialect)         ? session.state().database
-        : isSqliteType(dialect)         ? u"main"_s
+    return isSqliteType(dialect)        ? u"main"_s
         : isSqlServerType(dialect)      ? u"dbo"_s
         : isPostgresFamilyType(dialect) ? u"public"_s
                                         : QString();
@@ -194,6 +195,7 @@ private:
     void checkListedTables() const;
     void deferChecks();
     void beginSession();
+    bool isEmptyAt(const QString &place);
     bool readMore();
     void take(const SqlPiece &piece);
     void runStatement(const Statement &statement);
@@ -343,6 +345,18 @@ void ScriptImportRun::deferChecks()
         m_session.execute(u"SET CONSTRAINTS ALL DEFERRED"_s);
 }
 
+// Whether no table is there to which a name without a schema could lead.
+bool ScriptImportRun::isEmptyAt(const QString &place)
+{
+    if (place.isEmpty())
+        return false;
+    const QStringList schemas = m_import.schema.isEmpty()
+        ? m_import.catalog->userSchemas(m_session, m_session.state().database)
+        : QStringList(place);
+    return m_import.catalog->objects(m_session, schemas, {ObjectKind::Table, ObjectKind::View})
+        .isEmpty();
+}
+
 // A new one has settings of its own.
 void ScriptImportRun::beginSession()
 {
@@ -351,6 +365,8 @@ void ScriptImportRun::beginSession()
         deferChecks();
     else if (canDoWithoutChecks(m_import, m_look))
         m_hasChecksOff = switchChecksOff(m_import.row, m_session, m_notes);
+    const QString place = firstPlace(m_import, m_session);
+    m_trail.enterDatabase(place, isEmptyAt(place));
     if (m_import.schema.isEmpty())
         return;
     if (isPostgresFamilyType(dialect())) {
@@ -920,7 +936,6 @@ void ScriptImportRun::enter(const QString &database, qint64 line)
     m_notes.log(u"Now in database %1."_s.arg(database));
     m_tally.transactionLine = 0;
     m_canRollBack.clear();
-    m_trail.enterDatabase();
     beginSession();
 }
 

@@ -11,9 +11,13 @@ bool ScriptTrail::changesOld(const StatementEffect &effect, qint64 end) const
     const auto isSafe = [&](const NamedObject &object) {
         if (m_objects.isTemporary(object) && !m_objects.isView(object))
             return true; // it would go with the session
-        const bool mayHoldOld = m_copiesRows && object.type == "TABLE";
+        const bool isTable = object.type == "TABLE";
+        const bool mayHoldOld = m_copiesRows && isTable;
+        const bool isNew
+            = isTable && !m_objects.isView(object) && m_objects.schemaOf(object) == m_newPlace;
         return !mayHoldOld
-            && (m_objects.isOwn(object) || m_look.isMadeAnew(m_objects.keyOf(object), end));
+            && (isNew || m_objects.isOwn(object)
+                || m_look.isMadeAnew(m_objects.keyOf(object), end));
     };
     return effect.dropsMore || effect.objects.isEmpty()
         || !std::ranges::all_of(effect.objects, isSafe);
@@ -47,9 +51,10 @@ void ScriptTrail::noteRun(const StatementEffect &effect)
 }
 
 // It has others of the same names.
-void ScriptTrail::enterDatabase()
+void ScriptTrail::enterDatabase(const QString &place, bool isEmpty)
 {
-    m_objects.forgetOwn();
+    m_objects = ScriptObjects(place);
+    m_newPlace = isEmpty ? std::optional(place) : std::nullopt;
     m_touched.clear();
     m_made.clear();
 }

@@ -26,7 +26,8 @@ public:
     void noteFilled(const QString &written);
     void noteFailure(const StatementEffect &effect);
     void forgetOwn() { m_objects.forgetOwn(); }
-    void enterDatabase();
+    // `place`: as above. `isEmpty`: no table was there before the script.
+    void enterDatabase(const QString &place, bool isEmpty);
 
     // By its name alone, in whatever schema.
     bool hasTouched(const QString &table) const { return m_touched.contains(table.toLower()); }
@@ -39,6 +40,7 @@ private:
 
     const ScriptLook &m_look;
     ScriptObjects m_objects;
+    std::optional<QString> m_newPlace; // whose tables all came by the script
     bool m_isBroken = false;
     bool m_copiesRows = false; // so old ones may lie anywhere, and some may lack their copy
     bool m_hasTemporary = false;

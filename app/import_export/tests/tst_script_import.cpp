@@ -128,6 +128,13 @@ void TestScriptImport::tellsWhatHappened_data()
             "",
             "The script did not end its transaction. Its changes since line 2 were rolled back.");
     }
+    for (const char *engine : {"postgresql", "mariadb", "sqlite"}) {
+        row("an error where nothing was there before", engine,
+            "CREATE TABLE IF NOT EXISTS a (a INT PRIMARY KEY);\nDELETE FROM a;\n"
+            "INSERT INTO a VALUES (1), (1);\nCREATE TABLE IF NOT EXISTS t (a INT PRIMARY KEY);\n"
+            "DELETE FROM t;\nINSERT INTO t VALUES (1), (2);",
+            "1 2", "1 of 6 statements failed.");
+    }
     // Long lists arrive in parts, and still as one statement.
     QByteArray list;
     for (int i = 2; i <= 3000; ++i)
@@ -486,6 +493,13 @@ void TestScriptImport::entersNoOldDatabase()
              "1 of 1 statement failed. Stopped at line 1.");
     QCOMPARE(import(*adapter, write("CREATE DATABASE " + name + ";\nDROP DATABASE " + name + ";")),
              "1 of 1 statement failed. Stopped at line 1.");
+    QCOMPARE(import(*adapter,
+                    write("CREATE DATABASE " + name
+                          + "_new;\nINSERT INTO gone VALUES (1);\n"
+                            "DELETE FROM "
+                          + name + ".orders;")),
+             "1 of 2 statements failed. Stopped before line 3, which changes what was there before "
+             "the import.");
     TestEngine copied("postgresql");
     const QString source = copied.anotherDatabase();
     for (const QString &database : {copied.database(), source})
@@ -1062,7 +1076,8 @@ GO
         run();
         QStringList sent;
         for (const QString &batch : standIn.batches().mid(before)) {
-            const bool isOurs = batch.contains("@@") || batch.startsWith("SET TEXTSIZE");
+            const bool isOurs = batch.contains("@@") || batch.contains(" sys.")
+                || batch.startsWith("SET TEXTSIZE");
             if (!isOurs)
                 sent.append(batch.simplified());
         }
