@@ -761,8 +761,9 @@ void ScriptImportRun::runPlain(const Statement &statement)
             m_session.run({.bytes = statement.text}, sink);
     } catch (const EngineError &error) {
         m_notes.endStatement();
-        // A script that only adds may go on in an old database, and no other.
-        if (!created || !m_look.onlyAdds || !m_import.rules->isDatabaseThere(error)) {
+        // A script that changes more may go on in an old database only to bring others back.
+        const bool mayGoOn = m_look.onlyAdds || m_trail.owesDatabases();
+        if (!created || !mayGoOn || !m_import.rules->isDatabaseThere(error)) {
             const bool isUndone = m_import.rules->isUndoneWithTransaction(info)
                 && info.role != StatementRole::Transaction;
             m_tally.isUndone = m_tally.transactionLine > 0 && isUndone;
@@ -773,6 +774,7 @@ void ScriptImportRun::runPlain(const Statement &statement)
             return;
         }
         m_hasFailed = true;
+        m_trail.noteFailure(effect);
         m_notes.log(u"%1 is there already."_s.arg(*created));
     }
     m_notes.endStatement();

@@ -32,8 +32,28 @@ QSet<QString> ScriptTrail::keysOf(const StatementEffect &effect) const
     return keys.isEmpty() ? QSet{QString()} : keys;
 }
 
+bool ScriptTrail::owesDatabases() const
+{
+    return std::ranges::any_of(m_owed,
+                               [](const QString &key) { return key.startsWith("DATABASE"_L1); });
+}
+
+// Or failed to: nothing more can be expected.
+void ScriptTrail::noteMade(const StatementEffect &effect)
+{
+    if (effect.kind == StatementEffect::Makes)
+        m_owed -= keysOf(effect);
+}
+
 void ScriptTrail::noteRun(const StatementEffect &effect)
 {
+    for (const NamedObject &object : effect.objects) {
+        const QString key = m_objects.keyOf(object);
+        const ScriptLook::Fate fate = m_look.fates.value(key);
+        if (effect.kind == StatementEffect::Drops && !effect.replaces && fate.made > fate.dropped)
+            m_owed.insert(key);
+    }
+    noteMade(effect);
     if (m_hasTemporary && m_copiesRows && changesOld(effect, 0))
         m_emptied += keysOf(effect);
     else if (effect.kind == StatementEffect::Fills && effect.copiesRows)
@@ -67,6 +87,7 @@ void ScriptTrail::noteFilled(const QString &written)
 void ScriptTrail::noteFailure(const StatementEffect &effect)
 {
     m_isBroken = true;
+    noteMade(effect);
     const bool isUnknown = effect.kind == StatementEffect::Changes && effect.objects.isEmpty();
     m_copiesRows |= effect.copiesRows || isUnknown;
 }

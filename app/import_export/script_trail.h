@@ -19,8 +19,10 @@ public:
     bool changesOld(const StatementEffect &effect, qint64 end) const;
     // Whether something has failed that the script may rely on.
     bool isBroken() const { return m_isBroken; }
-    // Whether rows may lie in a temporary table alone, which would not outlast the run.
-    bool mustGoOn() const { return !m_emptied.isEmpty(); }
+    // Whether rows may lie in a temporary table alone, which would not outlast the run, or the
+    // script has yet to make anew what it has dropped.
+    bool mustGoOn() const { return !m_emptied.isEmpty() || !m_owed.isEmpty(); }
+    bool owesDatabases() const;
 
     void noteRun(const StatementEffect &effect);
     void noteFilled(const QString &written);
@@ -37,6 +39,7 @@ public:
 
 private:
     QSet<QString> keysOf(const StatementEffect &effect) const;
+    void noteMade(const StatementEffect &effect);
 
     const ScriptLook &m_look;
     ScriptObjects m_objects;
@@ -45,6 +48,7 @@ private:
     bool m_copiesRows = false; // so old ones may lie anywhere, and some may lack their copy
     bool m_hasTemporary = false;
     QSet<QString> m_emptied; // since then, and not filled again; by ScriptObjects
+    QSet<QString> m_owed; // likewise
     QSet<QString> m_touched;
     QSet<QString> m_made;
 };

@@ -156,6 +156,10 @@ void TestKeptScripts::keepsWhatTheClientKeeps_data()
         "CREATE TABLE kept ENGINE=MyISAM AS SELECT * FROM item;\nBEGIN;\nDELETE FROM kept;\n"
             + fails + "INSERT INTO kept SELECT * FROM item;\nCOMMIT;",
         "1 of 6 statements failed.");
+    row("a table that comes back behind a change", all,
+        "DROP TABLE item;\n" + fails + "DELETE FROM orders;\nCREATE TABLE item (a INT);\n"
+            + "INSERT INTO item VALUES (5);",
+        "1 of 4 statements failed. Left out behind errors: 1.", true);
     row("another table made anew", all,
         "INSERT INTO attic VALUES (1);\nDROP TABLE item;\nCREATE TABLE item (a INT);\n"
         "INSERT INTO item VALUES (5);\nUPDATE item SET a = 6;",

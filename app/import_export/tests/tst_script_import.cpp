@@ -22,6 +22,7 @@ private Q_SLOTS:
     void bringsDumpsIn_data();
     void bringsDumpsIn();
     void goesWhereADumpLeads();
+    void bringsDroppedDatabasesBack();
     void staysInItsSchema_data();
     void staysInItsSchema();
     void entersNoOldDatabase();
@@ -388,6 +389,30 @@ void TestScriptImport::goesWhereADumpLeads()
     const QString end = import(*adapter, write(dumpOf(server, server.database(), ofSales)), sales);
     QVERIFY2(end == "[sql_file_executed_success]", qPrintable(end + "\n" + logOf(sales)));
     QCOMPARE(server.look("SELECT count(*) FROM sales.many").trimmed(), "2");
+}
+
+// Dumps of whole servers drop all databases first, and then a role that is in use.
+void TestScriptImport::bringsDroppedDatabasesBack()
+{
+    TestEngine server("postgresql");
+    const QString dropped = server.anotherDatabase();
+    for (const QString &database : {server.database(), dropped})
+        server.look("CREATE TABLE t (a int); INSERT INTO t VALUES (5)", database);
+    const QByteArray name = dropped.toUtf8();
+    const Target target;
+    const QString told = import(*server.connect(),
+                                write("DROP DATABASE " + name
+                                      + ";\nDROP ROLE current_user;\nDELETE FROM t;\n"
+                                        "CREATE DATABASE postgres;\n\\connect postgres\n"
+                                        "CREATE DATABASE "
+                                      + name + ";\n\\connect " + name
+                                      + "\nCREATE TABLE t (a int);\nINSERT INTO t VALUES (7);"),
+                                target);
+    const QString log = logOf(target);
+    QVERIFY2(told == "1 of 6 statements failed. Left out behind errors: 1.",
+             qPrintable(told + "\n" + log));
+    QCOMPARE(server.look("SELECT a FROM t", dropped).trimmed(), "7");
+    QCOMPARE(server.look("SELECT a FROM t").trimmed(), "5");
 }
 
 void TestScriptImport::staysInItsSchema_data()
