@@ -376,6 +376,8 @@ void EffectReader::readAltered()
                 {"DATABASE", "DEFAULT", "EXTENSION", "LANGUAGE", "LOGIN", "ROLE", "SERVER",
                  "SYSTEM", "USER", "AUTHORIZATION"}))
         return; // settings and rights
+    if (type.isEmpty() && isPostgresFamilyType(m_dialect))
+        return; // publications, operators and the like hold no rows
     skip({"IF", "EXISTS", "ONLY"});
     const std::optional<NamedObject> object = readName(type);
     m_effect.kind = object && !dropsRows ? StatementEffect::Extends : StatementEffect::Changes;

@@ -64,6 +64,7 @@ void TestScriptEffect::tellsWhatAStatementDoes_data()
     row(postgres, "ALTER TABLE a ATTACH PARTITION b DEFAULT", "extends a; b, copies");
     row(postgres, "ALTER TABLE ONLY a ALTER COLUMN b SET DEFAULT 1", "extends a");
     row(postgres, "ALTER TABLE a ALTER b TYPE int", "changes a");
+    row(postgres, "ALTER PUBLICATION a OWNER TO b", "nothing");
     row(postgres, "ALTER TABLE a SET SCHEMA s", "changes a; s, copies");
     row(postgres, "CREATE TABLE a (b int DEFAULT nextval('c'::regclass), d e.f REFERENCES g.h)",
         "makes a; c");
