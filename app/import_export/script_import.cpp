@@ -222,7 +222,7 @@ private:
     bool endsText(const EngineError &error);
     void confirm(const Statement &statement);
     void followEffect(const StatementEffect &effect, const StatementInfo &info,
-                      const SessionState &before);
+                      const SessionState &before, qint64 end);
     QString takenAlongBy(const StatementEffect &effect, const Statement &statement);
     void leadFill(QByteArrayView statement);
     void bringChecksBack();
@@ -783,7 +783,7 @@ void ScriptImportRun::runPlain(const Statement &statement)
         m_notes.log(u"Dropped with it: "_s + takenAlong);
     ++m_tally.ran;
     m_canRollBack.clear();
-    followEffect(effect, info, before);
+    followEffect(effect, info, before, statement.end);
     if (m_path)
         m_path->follow(m_session, effect, statement.text);
     m_hasChangedOld = changesHalf;
@@ -796,9 +796,9 @@ void ScriptImportRun::runPlain(const Statement &statement)
             *created));
 }
 
-// `before`: the session as it was then.
+// `before`: the session as it was then. `end`: of the statement.
 void ScriptImportRun::followEffect(const StatementEffect &effect, const StatementInfo &info,
-                                   const SessionState &before)
+                                   const SessionState &before, qint64 end)
 {
     const QString database = m_session.state().database;
     const bool takesBack = before.transaction == TransactionState::Failed
@@ -807,7 +807,7 @@ void ScriptImportRun::followEffect(const StatementEffect &effect, const Statemen
         m_trail.forgetOwn();
     if (!m_databases.contains(database))
         m_databases.append(database);
-    m_trail.noteRun(effect);
+    m_trail.noteRun(effect, end);
 }
 
 // What a CASCADE drops, and the script neither names in a DROP nor makes anew.

@@ -38,22 +38,16 @@ bool ScriptTrail::owesDatabases() const
                                [](const QString &key) { return key.startsWith("DATABASE"_L1); });
 }
 
-// Or failed to: nothing more can be expected.
-void ScriptTrail::noteMade(const StatementEffect &effect)
-{
-    if (effect.kind == StatementEffect::Makes)
-        m_owed -= keysOf(effect);
-}
-
-void ScriptTrail::noteRun(const StatementEffect &effect)
+void ScriptTrail::noteRun(const StatementEffect &effect, qint64 end)
 {
     for (const NamedObject &object : effect.objects) {
         const QString key = m_objects.keyOf(object);
-        const ScriptLook::Fate fate = m_look.fates.value(key);
-        if (effect.kind == StatementEffect::Drops && !effect.replaces && fate.made > fate.dropped)
+        const bool comesAgain = m_look.fates.value(key).made > end + 1;
+        if (!comesAgain)
+            m_owed.remove(key);
+        else if (effect.kind == StatementEffect::Drops || effect.makesView)
             m_owed.insert(key);
     }
-    noteMade(effect);
     if (m_hasTemporary && m_copiesRows && changesOld(effect, 0))
         m_emptied += keysOf(effect);
     else if (effect.kind == StatementEffect::Fills && effect.copiesRows)
@@ -87,7 +81,8 @@ void ScriptTrail::noteFilled(const QString &written)
 void ScriptTrail::noteFailure(const StatementEffect &effect)
 {
     m_isBroken = true;
-    noteMade(effect);
+    if (effect.kind == StatementEffect::Makes)
+        m_owed -= keysOf(effect); // nothing more can be expected
     const bool isUnknown = effect.kind == StatementEffect::Changes && effect.objects.isEmpty();
     m_copiesRows |= effect.copiesRows || isUnknown;
 }

@@ -20,11 +20,11 @@ public:
     // Whether something has failed that the script may rely on.
     bool isBroken() const { return m_isBroken; }
     // Whether rows may lie in a temporary table alone, which would not outlast the run, or the
-    // script has yet to make anew what it has dropped.
+    // script has yet to make anew what it has dropped, or a view for which it has made a stand-in.
     bool mustGoOn() const { return !m_emptied.isEmpty() || !m_owed.isEmpty(); }
     bool owesDatabases() const;
 
-    void noteRun(const StatementEffect &effect);
+    void noteRun(const StatementEffect &effect, qint64 end);
     void noteFilled(const QString &written);
     void noteFailure(const StatementEffect &effect);
     void forgetOwn() { m_objects.forgetOwn(); }
@@ -39,7 +39,6 @@ public:
 
 private:
     QSet<QString> keysOf(const StatementEffect &effect) const;
-    void noteMade(const StatementEffect &effect);
 
     const ScriptLook &m_look;
     ScriptObjects m_objects;

@@ -160,6 +160,10 @@ void TestKeptScripts::keepsWhatTheClientKeeps_data()
         "DROP TABLE item;\n" + fails + "DELETE FROM orders;\nCREATE TABLE item (a INT);\n"
             + "INSERT INTO item VALUES (5);",
         "1 of 4 statements failed. Left out behind errors: 1.", true);
+    row("a view that has only its stand-in yet", all,
+        "CREATE VIEW late AS SELECT 1 AS id;\n" + fails
+            + "DELETE FROM orders;\nDROP VIEW late;\nCREATE VIEW late AS SELECT id FROM item;",
+        "1 of 4 statements failed. Left out behind errors: 1.", true);
     row("another table made anew", all,
         "INSERT INTO attic VALUES (1);\nDROP TABLE item;\nCREATE TABLE item (a INT);\n"
         "INSERT INTO item VALUES (5);\nUPDATE item SET a = 6;",
