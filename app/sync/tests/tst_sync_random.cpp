@@ -344,6 +344,7 @@ private:
             break;
         case 4:
         case 5:
+            m_hasEndedSending |= here.sync.status().isSyncing();
             awaited(here.sync.switchOff(kind == 5));
             break;
         case 6:
@@ -435,6 +436,7 @@ private:
     // like deletions.
     void restoreAccount()
     {
+        awaitPasses(); // what they send would be gone without a sign
         QList<SyncDevice *> inOrder; // who sees it first tells the others, before the sign can go
         for (const auto &device : m_devices) {
             bool hasLost = false;
@@ -526,6 +528,12 @@ private:
         TestBackend::instance().stopFailing();
     }
 
+    void awaitPasses()
+    {
+        for (const auto &device : m_devices)
+            QTRY_VERIFY(!device->sync.status().isSyncing());
+    }
+
     QString nextPassword()
     {
         m_passwords.prepend(u"password "_s + m_saves.next());
@@ -553,9 +561,7 @@ private:
     // As an earlier version of the program has left the account and the devices.
     void forgetProofs()
     {
-        // A pass that has read the proofs would still note that there are any.
-        for (const auto &device : m_devices)
-            QTRY_VERIFY(!device->sync.status().isSyncing());
+        awaitPasses(); // one that has read the proofs would still note that there are any
         QString changes = u"SET session_replication_role = replica;"_s; // the times stay
         readAccount([&](const SyncKind &kind, const QJsonObject &row) {
             const auto password = std::ranges::find_if(m_passwords, [&](const QString &one) {
