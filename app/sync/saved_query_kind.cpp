@@ -164,12 +164,14 @@ void SavedQueryKind::writeState(SqliteDatabase &database, const EntryState &stat
 {
     database.run("UPDATE query_history SET sync_last_cloud_updated_at = ?"
                  " WHERE uuid = ? AND bookmarked = 1",
-                 state.notedTime, state.id);
+                 state.isDirty ? QString() : state.notedTime, state.id);
 }
 
 void SavedQueryKind::noteSent(SqliteDatabase &database, const EntryState &sent) const
 {
-    writeState(database, sent);
+    EntryState state = sent;
+    state.isDirty = false;
+    writeState(database, state);
 }
 
 void SavedQueryKind::remove(SqliteDatabase &database, const QString &id) const

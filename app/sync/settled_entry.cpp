@@ -121,10 +121,12 @@ private:
             return There::Absent;
         if (isNoted() && !isLost())
             return There::Noted;
+        if (!m_kind.canChange() && m_entry.here) // what it holds is known, also where it is closed
+            return There::Seen;
         if (!m_there.content)
             return There::Closed;
         if (!m_kind.canChange())
-            return m_entry.here ? There::Seen : There::New;
+            return There::New;
         if (m_there.fingerprint == m_here.fingerprint)
             return There::Same;
         if (m_seen.isFromBefore(m_there.sealedAt))
