@@ -55,6 +55,9 @@ QCoro::Task<void> VaultAgreement::compare()
     const VaultHere here = readHere();
     m_copyTime = copy.time;
     m_wasNoted = isSameMoment(copy.time, here.notedTime);
+    if (!m_wasNoted && !copy.recoveryPayload.isEmpty()
+        && copy.recoveryPayload != here.recoveryPayload)
+        m_work.store.vaultService.forgetRecoveryCode();
     const bool isRestored = isBefore(copy.time, here.notedTime);
     const QStringList passwords = QStringList(m_keys.password) + m_keys.earlierPasswords;
     if (!isRestored)

@@ -477,6 +477,11 @@ QCoro::Task<QString> SecurityVaultService::unsealRecoveryCode(QString masterPass
     co_return recoverMasterPasswordLocally(code) == masterPassword ? code : QString();
 }
 
+void SecurityVaultService::forgetRecoveryCode()
+{
+    startFlow("Forgetting the recovery code failed", forgetEntries({SecretEntry::recoveryCode}));
+}
+
 static bool isKept(const SecretAnswer &answer, const char *what)
 {
     if (answer.outcome == SecretAnswer::Found)

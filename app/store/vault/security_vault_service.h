@@ -91,6 +91,9 @@ public:
     QCoro::Task<VaultDraft> setUpVault(QString masterPassword);
     // Keeps the user's recovery code where this device still knows it.
     QCoro::Task<VaultDraft> changeMasterPassword(QString current, QString replacement);
+    // Another device has given the user a new one: the next change of the password must not bring
+    // back the earlier one in its place.
+    void forgetRecoveryCode();
     // For an open vault whose password the user has forgotten.
     QCoro::Task<VaultDraft> resetMasterPassword(QString replacement, QString copyTime);
     // The vault of a device that takes over the account's password, and its recovery code with it.

@@ -56,6 +56,7 @@ private Q_SLOTS:
     void leavesTheAccountToWhoFinishedItsEmptying();
     void removesWhatWasDeletedBeforeAnotherPassword();
     void followsAnotherPassword();
+    void keepsNoRecoveryCodeOfBefore();
     void tellsWhereANewPasswordHolds();
     void tellsWhyASyncFailed();
     void sealsAnewWhatTheAccountHadBefore();
@@ -774,6 +775,26 @@ void TestSync::followsAnotherPassword()
     awaited(c.sync.syncNow());
     awaited(a.sync.syncNow());
     QCOMPARE(a.connections(), QStringList(u"Shop 3"_s));
+}
+
+void TestSync::keepsNoRecoveryCodeOfBefore()
+{
+    TwoDevices devices(email);
+    const QString password = devices.dataA.password;
+    devices.a.setPassword(password);
+    devices.syncBoth();
+    const auto changed = [&] {
+        return awaited(devices.a.store.vaultService.changeMasterPassword(password, u"another"_s));
+    };
+    QVERIFY(!changed().isNewCode);
+
+    // Whoever has lost the code may take the same password again.
+    const OpenedCopy copy = awaited(devices.b.store.cloud.vault->opens(password));
+    devices.b.store.vault.completeSetup(
+        awaited(devices.b.store.vaultService.resetMasterPassword(password, copy.time)));
+    awaited(devices.b.sync.syncNow());
+    awaited(devices.a.sync.syncNow());
+    QVERIFY(changed().isNewCode);
 }
 
 void TestSync::tellsWhereANewPasswordHolds()
