@@ -43,10 +43,10 @@ static int runMainWindow(QApplication &application, FolderOwner &owner)
     return endApp(QApplication::exec());
 }
 
-static int refuseStart(const QString &otherComputer)
+static int refuseStart(const QString &otherPlace)
 {
     QQuickView message;
-    showDataInUse(message, otherComputer);
+    showDataInUse(message, otherPlace);
     QApplication::exec();
     return endApp(EXIT_FAILURE);
 }
@@ -71,8 +71,8 @@ static int runProgram(int argc, char *argv[])
         return runMainWindow(application, owner);
     case FolderOwner::OtherShown:
         return EXIT_SUCCESS;
-    case FolderOwner::OtherSilent:
-        return refuseStart(owner.otherComputer());
+    case FolderOwner::OtherUnseen:
+        return refuseStart(owner.otherPlace());
     }
     Q_UNREACHABLE();
 }

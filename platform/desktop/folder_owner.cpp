@@ -32,6 +32,16 @@ static QString socketFolder([[maybe_unused]] int openFolder, [[maybe_unused]] co
 #endif
 }
 
+static constexpr char shown[] = "shown";
+
+// Who is signed in at the desk and from afar has two, and sees the windows of one. Behind its
+// number may stand that of a screen.
+static QByteArray ownDisplay()
+{
+    const QByteArray name = qgetenv("DISPLAY");
+    return name.mid(name.lastIndexOf(':')).split('.').first();
+}
+
 FolderOwner::FolderOwner(const QString &folder)
     : m_folder(folder)
 {
@@ -50,9 +60,9 @@ FolderOwner::Start FolderOwner::start(const QByteArray &activation)
     clock.start();
     while (!takeLocks()) {
         if (showOther(activation))
-            return OtherShown;
-        if (clock.hasExpired(otherComputer().isEmpty() ? patience : patienceWithOtherComputer))
-            return OtherSilent;
+            return m_otherDisplay.isEmpty() ? OtherShown : OtherUnseen;
+        if (clock.hasExpired(otherPlace().isEmpty() ? patience : patienceWithOtherComputer))
+            return OtherUnseen;
         QThread::msleep(20);
     }
     listen();
@@ -72,14 +82,19 @@ bool FolderOwner::takeLocks() const
     return std::ranges::all_of(m_locks, canHold);
 }
 
-bool FolderOwner::showOther(const QByteArray &activation) const
+bool FolderOwner::showOther(const QByteArray &activation)
 {
     QLocalSocket owner;
     owner.connectToServer(m_address);
     if (!owner.waitForConnected(patience))
         return false;
     owner.write(activation + '\n');
-    return owner.waitForReadyRead(patience); // ends at once when the owner does
+    if (!owner.waitForReadyRead(patience)) // ends at once when the owner does
+        return false;
+    const QByteArray display = owner.readLine().trimmed().mid(qstrlen(shown));
+    if (!ownDisplay().isEmpty() && display != ownDisplay())
+        m_otherDisplay = display; // none from an earlier version
+    return true;
 }
 
 void FolderOwner::listen()
@@ -94,8 +109,10 @@ void FolderOwner::listen()
     m_server.listen(m_address);
 }
 
-QString FolderOwner::otherComputer() const
+QString FolderOwner::otherPlace() const
 {
+    if (!m_otherDisplay.isEmpty())
+        return QSysInfo::machineHostName() + QString::fromUtf8(m_otherDisplay);
     QFile file(m_folder + "/program.host"_L1);
     const QString name
         = file.open(QIODevice::ReadOnly) ? QString::fromUtf8(file.read(256)) : QString();
@@ -112,7 +129,7 @@ void FolderOwner::answer()
             if (!caller->canReadLine())
                 return;
             Q_EMIT windowWanted(caller->readLine().trimmed());
-            caller->write("shown\n");
+            caller->write(shown + ownDisplay() + '\n');
         });
     }
 }

@@ -14,13 +14,13 @@ public:
     enum Start {
         Owns, // until the process ends
         OtherShown,
-        OtherSilent
+        OtherUnseen // it does not answer, or shows its window where this user is not
     };
     // Waits for an owner that is just starting or ending. The activation is what the desktop gave
     // this process to come to the front with.
     Start start(const QByteArray &activation);
-    // Which has the folder, where that is not this one.
-    QString otherComputer() const;
+    // Where the owner runs: another computer, or another desktop of this one. Else empty.
+    QString otherPlace() const;
     // The window is closing: who comes now waits for the folder.
     void stopAnswering();
 
@@ -30,12 +30,13 @@ Q_SIGNALS:
 
 private:
     bool takeLocks() const;
-    bool showOther(const QByteArray &activation) const;
+    bool showOther(const QByteArray &activation);
     void listen();
     void answer();
 
     const QString m_folder;
     QList<int> m_locks;
     QString m_address;
+    QByteArray m_otherDisplay;
     QLocalServer m_server;
 };

@@ -58,6 +58,19 @@ private Q_SLOTS:
         QVERIFY2(program.closeWindow(), qPrintable(program.log()));
     }
 
+    // Whoever is signed in to the computer twice does not see that window.
+    void tellsOfAnotherDesktop()
+    {
+        ProgramProcess program(KORVEL_PROGRAM);
+        QVERIFY(program.start());
+        const QString script
+            = "\"$0\" & until xdotool search --name KORVEL; do sleep 0.1; done; kill $!";
+        QCOMPARE(QProcess::execute("timeout",
+                                   {"20", "xvfb-run", "-a", "sh", "-c", script, KORVEL_PROGRAM}),
+                 0);
+        QVERIFY2(program.closeWindow(), qPrintable(program.log()));
+    }
+
     // As a backup does that is put back over the files of the program that runs.
     void outlivesItsFiles()
     {
