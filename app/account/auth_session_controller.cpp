@@ -412,10 +412,14 @@ QCoro::Task<QString> AuthSessionController::endOthers(bool isLocking)
         co_return error;
     try {
         // The sessions first: a device that finds itself out of the list asks the service why.
-        if (isLocking)
+        if (isLocking) {
+            // A computer from which all was copied to this one has the same session. What tells the
+            // two apart is who has the latest token.
+            co_await whileAlive(this, renew());
             co_await whileAlive(this, m_requests->signOutDevices());
-        else
+        } else {
             co_await whileAlive(this, m_requests->logOut(AuthRequests::OtherSessions));
+        }
         co_await whileAlive(this, m_devices.endOtherLogins(*m_client, userId()));
     } catch (const BackendError &failure) {
         error = failure.text();

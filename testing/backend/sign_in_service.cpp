@@ -316,8 +316,11 @@ Reply SignInService::renew(const QJsonObject &body)
     if (session.nextTokens.contains(token)) {
         session.renewedWith = token;
         session.nextTokens.clear();
-    } else if (session.renewedWith != token && session.state == Session::Live) {
-        session.state = Session::Ended; // two hold it, and one of them has stolen it
+    } else if (session.renewedWith != token) {
+        if (session.isForCallerAlone)
+            return refusalOf({.state = Session::SignedOut});
+        if (session.state == Session::Live)
+            session.state = Session::Ended; // two hold it, and one of them has stolen it
     }
     return session.state == Session::Live ? sessionReply(sessionId) : refusalOf(session);
 }
@@ -353,11 +356,16 @@ Reply SignInService::logOut(const QString &sessionId, const Request &request)
     const QString userId = m_sessions[sessionId].userId;
     const bool isOthers = request.argument(u"scope"_s) == u"others";
     const QString only = request.argument(u"session"_s);
+    const bool isLocking = request.argument(u"lock"_s) == u"true";
+    if (isLocking && only.isEmpty()) {
+        m_sessions[sessionId].isForCallerAlone = true;
+        m_sessions[sessionId].renewedWith.clear();
+    }
     for (auto session = m_sessions.begin(); session != m_sessions.end(); ++session) {
         if (session->userId != userId || (session.key() == sessionId) == isOthers
             || (!only.isEmpty() && session.key() != only))
             continue;
-        if (request.argument(u"lock"_s) == u"true")
+        if (isLocking)
             session->state = Session::SignedOut;
         else if (session->state == Session::Live)
             session->state = Session::Ended;

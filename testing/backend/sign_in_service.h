@@ -58,6 +58,7 @@ private:
         enum { Live, Ended, SignedOut } state = Live;
         QString renewedWith; // the refresh token that was taken last
         QStringList nextTokens; // given for it since; one may never have arrived
+        bool isForCallerAlone = false; // whoever has an earlier token was signed out
     };
     struct Token
     {

@@ -28,6 +28,7 @@ private Q_SLOTS:
     void isLockedWheneverItLearnsOfThat_data();
     void isLockedWheneverItLearnsOfThat();
     void isLockedAlsoWhenItsSessionWasOver();
+    void isLockedAlsoBehindItsCopy();
     void outlivesALostAnswer();
     void heedsNoLateAnswerAboutTheSessionBefore();
     void belongsToWhoSignedInLast();
@@ -349,6 +350,25 @@ void TestAccountSession::isLockedAlsoWhenItsSessionWasOver()
     QCOMPARE(device.store.vault.state().status, VaultStatus::Locked);
     QCOMPARE(next.vault.state().status, VaultStatus::Locked);
     QTRY_VERIFY(!device.secrets.entries.contains("auth_session"));
+}
+
+// A new computer got all that was on this one, the session with it.
+void TestAccountSession::isLockedAlsoBehindItsCopy()
+{
+    AccountDevice device;
+    device.store.vault.completeSetup(
+        awaited(device.store.vaultService.setUpVault(u"master password"_s)));
+    signInAnew(device.account, u"attic@example.com"_s);
+    QTRY_VERIFY(device.secrets.entries.contains("auth_session"));
+    AccountDevice copy;
+    copy.preferences.values = device.preferences.values;
+    awaited(copy.account.takeOver(*device.account.session()));
+
+    QCOMPARE(awaited(copy.account.lockOtherDevices()), "");
+    backend.expireTokens();
+    QCOMPARE(awaited(device.account.checkDeviceSessionValid()), Controller::DeviceState::Ended);
+    QTRY_COMPARE(device.store.vault.state().status, VaultStatus::Locked);
+    QCOMPARE(awaited(copy.account.checkDeviceSessionValid()), Controller::DeviceState::Live);
 }
 
 void TestAccountSession::outlivesALostAnswer()
