@@ -400,6 +400,14 @@ QCoro::Task<QString> AuthSessionController::endOtherSessions()
     return endOthers(false);
 }
 
+// A computer from which all was copied to this one has the same session. What tells the two apart
+// is who has the latest token.
+QCoro::Task<void> AuthSessionController::lockDevice(QString row)
+{
+    co_await whileAlive(this, renew());
+    co_await whileAlive(this, signOutDevice(*m_client, row));
+}
+
 QCoro::Task<QString> AuthSessionController::lockOtherDevices()
 {
     return endOthers(true);
@@ -413,9 +421,7 @@ QCoro::Task<QString> AuthSessionController::endOthers(bool isLocking)
     try {
         // The sessions first: a device that finds itself out of the list asks the service why.
         if (isLocking) {
-            // A computer from which all was copied to this one has the same session. What tells the
-            // two apart is who has the latest token.
-            co_await whileAlive(this, renew());
+            co_await whileAlive(this, renew()); // as in lockDevice()
             co_await whileAlive(this, m_requests->signOutDevices());
         } else {
             co_await whileAlive(this, m_requests->logOut(AuthRequests::OtherSessions));

@@ -77,7 +77,9 @@ public:
 
     QString userId() const override;
     QCoro::Task<QString> endOtherSessions() override;
-    // The same, and locks them, also those that were signed out before.
+    // Throws BackendError.
+    QCoro::Task<void> lockDevice(QString row);
+    // Ends them all and locks them, also those that were signed out before.
     QCoro::Task<QString> lockOtherDevices();
     QCoro::Task<QString> accessToken() override;
     QCoro::Task<QString> tokenAfter(QString refused) override;

@@ -91,7 +91,7 @@ QCoro::Task<void> DeviceList::end(QString id, QString name)
         = co_await whileAlive(this, confirm(u"Sign Out of Device?"_s, text, u"Sign Out"_s));
     if (!isWanted)
         co_return;
-    co_await whileAlive(this, ::signOutDevice(account().client(), id));
+    co_await whileAlive(this, account().lockDevice(id));
     announce(u"Successfully signed out of \"%1\"."_s.arg(name));
     co_await whileAlive(this, load());
 }

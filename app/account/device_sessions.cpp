@@ -11,6 +11,7 @@
 using namespace Qt::StringLiterals;
 
 static const QString deviceIdKey = u"sync_device_id"_s;
+static const QString computerKey = u"device_computer"_s;
 
 static TableRows rows()
 {
@@ -57,6 +58,14 @@ QString DeviceSessions::rowOf(const QString &userId) const
         if (const QString error = m_preferences.store(deviceIdKey, id); !error.isEmpty())
             qCWarning(accountLog, "Storing the device's id failed: %ls", qUtf16Printable(error));
     }
+    // Two computers are two devices, also where one has a copy of the other's home.
+    const QUuid here
+        = QUuid::createUuidV5(device, QString::fromLatin1(QSysInfo::machineUniqueId()));
+    const QUuid first(m_preferences.value(computerKey).toString());
+    if (first.isNull())
+        m_preferences.store(computerKey, here.toString(QUuid::WithoutBraces));
+    else if (first != here)
+        device = here;
     return QUuid::createUuidV5(device, userId).toString(QUuid::WithoutBraces);
 }
 

@@ -131,6 +131,7 @@ static QByteArray everythingKept()
     QJsonObject preferences
         = QJsonDocument::fromJson(contentOf(settings + "/korvel/preferences.json")).object();
     preferences.remove("sync_device_id");
+    preferences.remove("device_computer");
     kept += QJsonDocument(preferences).toJson();
     KeychainSecretStore secrets;
     LocalStore store(LocalStore::standardFolder());

@@ -357,7 +357,7 @@ Reply SignInService::logOut(const QString &sessionId, const Request &request)
     const bool isOthers = request.argument(u"scope"_s) == u"others";
     const QString only = request.argument(u"session"_s);
     const bool isLocking = request.argument(u"lock"_s) == u"true";
-    if (isLocking && only.isEmpty()) {
+    if (isLocking && (only.isEmpty() || only == sessionId)) {
         m_sessions[sessionId].isForCallerAlone = true;
         m_sessions[sessionId].renewedWith.clear();
     }

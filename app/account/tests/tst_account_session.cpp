@@ -28,6 +28,7 @@ private Q_SLOTS:
     void isLockedWheneverItLearnsOfThat_data();
     void isLockedWheneverItLearnsOfThat();
     void isLockedAlsoWhenItsSessionWasOver();
+    void isLockedAlsoBehindItsCopy_data();
     void isLockedAlsoBehindItsCopy();
     void outlivesALostAnswer();
     void heedsNoLateAnswerAboutTheSessionBefore();
@@ -352,20 +353,34 @@ void TestAccountSession::isLockedAlsoWhenItsSessionWasOver()
     QTRY_VERIFY(!device.secrets.entries.contains("auth_session"));
 }
 
+void TestAccountSession::isLockedAlsoBehindItsCopy_data()
+{
+    QTest::addColumn<bool>("isByName");
+    QTest::newRow("signed out by its name") << true;
+    QTest::newRow("signed out with all others") << false;
+}
+
 // A new computer got all that was on this one, the session with it.
 void TestAccountSession::isLockedAlsoBehindItsCopy()
 {
+    QFETCH(bool, isByName);
     AccountDevice device;
     device.store.vault.completeSetup(
         awaited(device.store.vaultService.setUpVault(u"master password"_s)));
-    signInAnew(device.account, u"attic@example.com"_s);
+    const QString id = signInAnew(device.account, u"attic@example.com"_s);
     QTRY_VERIFY(device.secrets.entries.contains("auth_session"));
+    const QString row = device.account.devices().rowOf(id);
     AccountDevice copy;
     copy.preferences.values = device.preferences.values;
+    copy.preferences.values["device_computer"] = QUuid::createUuid().toString();
     awaited(copy.account.takeOver(*device.account.session()));
+    QCOMPARE(awaited(copy.account.checkDeviceSessionValid()), Controller::DeviceState::Live);
+    QVERIFY(copy.account.devices().rowOf(id) != row);
 
-    QCOMPARE(awaited(copy.account.lockOtherDevices()), "");
-    backend.expireTokens();
+    if (isByName)
+        awaited(copy.account.lockDevice(row));
+    else
+        QCOMPARE(awaited(copy.account.lockOtherDevices()), "");
     QCOMPARE(awaited(device.account.checkDeviceSessionValid()), Controller::DeviceState::Ended);
     QTRY_COMPARE(device.store.vault.state().status, VaultStatus::Locked);
     QCOMPARE(awaited(copy.account.checkDeviceSessionValid()), Controller::DeviceState::Live);

@@ -176,6 +176,7 @@ void TestSignIn::survivesEachFaultAtEachRequest()
     QCOMPARE(device.secrets.entries, secrets);
     auto now = device.preferences.values;
     now.remove(u"sync_device_id"_s);
+    now.remove(u"device_computer"_s);
     QCOMPARE(now, preferences);
 
     backend.stopFailing();
