@@ -121,7 +121,8 @@ private:
             return There::Absent;
         if (isNoted() && !isLost())
             return There::Noted;
-        if (!m_kind.canChange() && m_entry.here) // what it holds is known, also where it is closed
+        // What it holds is known. One that is closed is still told of, unless it is sent over.
+        if (!m_kind.canChange() && m_entry.here && (m_there.content || m_state.notedTime.isNull()))
             return There::Seen;
         if (!m_there.content)
             return There::Closed;
