@@ -349,6 +349,7 @@ FocusScope {
                 }
                 event.accepted = true;
             }
+            ComposedKeys { item: table }
 
             delegate: Item {
                 id: line

@@ -720,6 +720,18 @@ private Q_SLOTS:
         QTRY_VERIFY(window.shown("a42"));
         QCOMPARE(editor.currentTab()->document()->text(), sql);
 
+        // The system offers to join a dead key with its letter only where that is taken.
+        QInputMethodQueryEvent query(Qt::ImEnabled);
+        QCoreApplication::sendEvent(window.view.activeFocusItem(), &query);
+        QVERIFY(query.value(Qt::ImEnabled).toBool());
+        QInputMethodEvent composed;
+        composed.setCommitString("Á");
+        QCoreApplication::sendEvent(window.view.activeFocusItem(), &composed);
+        window.type("gata");
+        QTRY_VERIFY(window.shown("Edit name"));
+        window.key(Qt::Key_Return);
+        QTRY_VERIFY(window.shown("Ágata"));
+
         window.key(Qt::Key_F2);
         QTRY_VERIFY(window.shown("Edit name"));
         window.shown("Set to NULL")->forceActiveFocus();
