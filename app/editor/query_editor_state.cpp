@@ -249,13 +249,27 @@ void QueryEditorState::closeAllTabs()
     startFlow("Closing tabs failed", closeTabs({m_tabs.begin(), m_tabs.end()}));
 }
 
+// For the next editor of a connection whose session has ended.
+static bool keepTabs(const EditorServices &services, const QString &connectionId,
+                     const QList<StoredQueryTab> &tabs)
+{
+    QueryTabStore store(services.store, services.encryption, connectionId);
+    const auto others = store.load();
+    return others && store.save(*others + tabs);
+}
+
 void QueryEditorState::offerToReopen(const QList<StoredQueryTab> &tabs)
 {
     const QString names
         = tabs.size() == 1 ? u"\"%1\""_s.arg(tabs.first().title) : u"%1 tabs"_s.arg(tabs.size());
-    const auto reopen = [editor = QPointer(this), tabs] {
+    const auto reopen = [editor = QPointer(this), services = m_services,
+                         connectionId = m_session.profileId(), names, tabs] {
         if (editor)
             editor->reopenTabs(tabs);
+        else if (keepTabs(services, connectionId, tabs))
+            services.snackBar.show(names + u" will be there when you open the connection again."_s);
+        else
+            services.snackBar.show(names + u" could not be brought back."_s, SnackBar::Danger);
     };
     m_services.snackBar.showWithAction(u"Closed "_s + names, SnackBar::Success, u"Undo"_s, reopen,
                                        std::chrono::seconds(15)); // their texts are nowhere else

@@ -146,6 +146,24 @@ private Q_SLOTS:
         QCOMPARE(texts(), "a b c");
     }
 
+    void bringsClosedTabsBackAfterTheirSession()
+    {
+        DatabaseSession *session = m_workspace.open(m_workspace.sqliteProfile("left"));
+        QueryEditorState *editor = m_workspace.editors.editorOf(session);
+        for (const char *text : {"a", "b"})
+            editor->addTab(QString::fromLatin1(text), {});
+        editor->closeTab(1);
+        const QJsonObject stored = m_workspace.sessions.sessions.sessions().last().profile;
+        editor = reopened(stored);
+        QCOMPARE(editor->count(), 1);
+        m_ui.snackBar.act();
+        editor->currentTab()->document()->replaceText("c"); // takes nothing out of the store
+        editor = reopened(stored);
+        QCOMPARE(editor->count(), 2);
+        QCOMPARE(editor->tab(0)->document()->text(), "c");
+        QCOMPARE(editor->tab(1)->document()->text(), "b");
+    }
+
     void keepsSavedTabsThatCannotBeRead()
     {
         DatabaseSession *session = m_workspace.open(m_workspace.sqliteProfile("kept"));
