@@ -31,17 +31,6 @@ FocusScope {
         }
     }
 
-    EmptyStatePanel {
-        anchors.centerIn: parent
-        width: Math.min(480, parent.width - 2 * Theme.spaceXl)
-        visible: !root.busy && list.count === 0
-        iconName: "vpn_key"
-        title: "No Keys Yet"
-        description: "Configure your private keys to authenticate database connections and remote terminals securely without passwords."
-        actionLabel: "Add Key"
-        onActionTriggered: root.editKey("")
-    }
-
     CardSkeletons {
         x: Theme.spaceXl
         y: list.y
@@ -129,5 +118,17 @@ FocusScope {
                 }
             }
         }
+    }
+
+    // Above the list, which would take the click.
+    EmptyStatePanel {
+        anchors.centerIn: parent
+        width: Math.min(480, parent.width - 2 * Theme.spaceXl)
+        visible: !root.busy && list.count === 0
+        iconName: "vpn_key"
+        title: "No Keys Yet"
+        description: "Configure your private keys to authenticate database connections and remote terminals securely without passwords."
+        actionLabel: "Add Key"
+        onActionTriggered: root.editKey("")
     }
 }

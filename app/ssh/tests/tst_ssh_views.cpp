@@ -200,7 +200,10 @@ private Q_SLOTS:
     {
         TestWindow window;
         const QByteArray key = makeKey({"-t", "ed25519", "-N", " locked "});
-        window.ui.pages.show(moduleFile(u"Ssh", u"SshKeyForm"));
+        window.show("Korvel.Ssh", "SshKeysPage");
+        QTRY_VERIFY(window.shown("Add Key"));
+        window.click("Add Key");
+        QTRY_COMPARE(window.ui.pages.depth(), 1);
         QVERIFY(window.press("Save"));
         QTRY_VERIFY(window.shown("Key name is required"));
         QVERIFY(window.shown("Private key content is required"));
