@@ -388,7 +388,6 @@ FolderListing FtpStorageAdapter::listFolder(const QString &path)
         throw StorageError(u"FTP: Not connected"_s);
     const QString folder = path.isEmpty() ? u"/"_s : path;
     refuseLineBreaks(folder);
-    const QDateTime now = QDateTime::currentDateTime();
     QList<RemoteEntry> entries;
     const FtpListing listing = readFolder(folder);
     for (const FtpItem &item : listing.items) {
@@ -397,7 +396,7 @@ FolderListing FtpStorageAdapter::listFolder(const QString &path)
                           name,
                           item.kind == FtpItem::Folder,
                           item.kind == FtpItem::Folder ? 0 : item.size,
-                          item.modified.isValid() ? item.modified : now,
+                          item.modified,
                           item.kind == FtpItem::Link};
         if (item.kind == FtpItem::Link || item.kind == FtpItem::Unknown)
             learnKind(entry.path, entry);

@@ -56,7 +56,6 @@ private:
     {
         RemoteEntry entry;
         entry.isDirectory = isFolder;
-        entry.modified = m_now;
         while (m_xml.readNextStartElement()) {
             const auto name = m_xml.name();
             if ((isFolder ? "Prefix"_L1 : "Key"_L1) == name && entry.path.isEmpty()) {
@@ -64,8 +63,7 @@ private:
             } else if (name == "Size"_L1) {
                 entry.size = m_xml.readElementText().toLongLong();
             } else if (name == "LastModified"_L1) {
-                const auto time = QDateTime::fromString(m_xml.readElementText(), Qt::ISODateWithMs);
-                entry.modified = time.isValid() ? time : m_now;
+                entry.modified = QDateTime::fromString(m_xml.readElementText(), Qt::ISODateWithMs);
             } else {
                 m_xml.skipCurrentElement();
             }
@@ -97,7 +95,6 @@ private:
 
     QXmlStreamReader m_xml;
     const QString m_prefix;
-    const QDateTime m_now = QDateTime::currentDateTime();
     bool m_isEncoded = false;
     S3ListingPage m_page;
 };

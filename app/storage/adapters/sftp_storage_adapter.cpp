@@ -50,7 +50,6 @@ void SftpStorageAdapter::keepAlive()
 FolderListing SftpStorageAdapter::listFolder(const QString &path)
 {
     const QString folder = path.isEmpty() ? u"/"_s : path;
-    const QDateTime now = QDateTime::currentDateTime();
     QList<RemoteEntry> entries;
     bool hasLinks = false;
     const auto found = run(u"Failed to list "_s + folder, [&](SftpClient &client) {
@@ -65,10 +64,11 @@ FolderListing SftpStorageAdapter::listFolder(const QString &path)
         const QString name = textOfName(entry.name);
         const bool isFolder = attributes.isFolder();
         hasLinks |= attributes.isLink();
-        entries.append(
-            {joinRemotePath(folder, name), name, isFolder, isFolder ? 0 : qint64(attributes.size),
-             attributes.modified ? QDateTime::fromSecsSinceEpoch(*attributes.modified) : now,
-             attributes.isLink(), attributes.isSpecial()});
+        entries.append({joinRemotePath(folder, name), name, isFolder,
+                        isFolder ? 0 : qint64(attributes.size),
+                        attributes.modified ? QDateTime::fromSecsSinceEpoch(*attributes.modified)
+                                            : QDateTime(),
+                        attributes.isLink(), attributes.isSpecial()});
     }
     if (hasLinks)
         followLinks(folder, entries);

@@ -20,7 +20,7 @@ struct RemoteEntry
     QString name;
     bool isDirectory = false; // also for a link that leads to a folder
     qint64 size = 0;
-    QDateTime modified;
+    QDateTime modified; // invalid when the server does not say it
     bool isLink = false;
     bool isSpecial = false; // a pipe, socket or device: reading one might never end
 };

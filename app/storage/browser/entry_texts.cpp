@@ -51,7 +51,7 @@ QString entrySizeText(const RemoteEntry &entry)
 
 QString entryTimeText(const RemoteEntry &entry)
 {
-    return entry.modified.toString(u"yyyy-MM-dd HH:mm"_s);
+    return entry.modified.isValid() ? entry.modified.toString(u"yyyy-MM-dd HH:mm"_s) : u"--"_s;
 }
 
 QStringList pathSegments(const QString &path)

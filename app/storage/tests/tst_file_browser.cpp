@@ -618,6 +618,7 @@ private Q_SLOTS:
         const RemoteEntry folder{"/photos.zip", "photos.zip", true, 5};
         QCOMPARE(entryIconFor(folder), "folder");
         QCOMPARE(entrySizeText(folder), "");
+        QCOMPARE(entryTimeText(folder), "--"); // the server told none
         QCOMPARE(entryIconFor({"/a", "archive.tar.GZ"}), "archive");
         QCOMPARE(entryColorFor({"/a", "logo.PNG"}), QColor(0xE040FB));
         QCOMPARE(entryColorFor({"/a", "logo.svg"}), QColor(Qt::transparent));

@@ -152,6 +152,8 @@ private Q_SLOTS:
         QCOMPARE(entry.size, large.size());
         QVERIFY(!entry.isDirectory && store.entry(folder, "z").isDirectory);
         QVERIFY(std::abs(entry.modified.secsTo(QDateTime::currentDateTime())) < 24 * 3600);
+        if (isS3) // a folder is part of a name there
+            QVERIFY(!store.entry(folder, "z").modified.isValid());
         QVERIFY(store.download(file) == large);
         QCOMPARE(store.download(joinRemotePath(folder, "A.txt")), "");
 
