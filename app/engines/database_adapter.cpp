@@ -90,7 +90,7 @@ QString EngineRules::warning(EngineSession &, QStringView, const StatementInfo &
     return {};
 }
 
-bool EngineRules::isDatabaseThere(const EngineError &) const
+bool EngineRules::isDatabaseThere(EngineSession &, const QString &, const EngineError &) const
 {
     return false;
 }

@@ -93,8 +93,10 @@ public:
     // one that is there already, and for a copy: it holds what the next statements would change.
     std::optional<QString> databaseToEnter(EngineSession &session, const Dialect &dialect,
                                            QStringView statement) const;
-    // Whether CREATE DATABASE failed since there is one of that name.
-    virtual bool isDatabaseThere(const EngineError &error) const;
+    // Whether a script can go on behind its refused CREATE DATABASE, since there is one of that
+    // name.
+    virtual bool isDatabaseThere(EngineSession &session, const QString &name,
+                                 const EngineError &error) const;
     // What the server has to say against a statement that it carried out; empty: nothing. Not asked
     // before a read back.
     virtual QString warning(EngineSession &session, QStringView statement,

@@ -763,7 +763,7 @@ void ScriptImportRun::runPlain(const Statement &statement)
         m_notes.endStatement();
         // A script that changes more may go on in an old database only to bring others back.
         const bool mayGoOn = m_look.onlyAdds || m_trail.owesDatabases();
-        if (!created || !mayGoOn || !m_import.rules->isDatabaseThere(error)) {
+        if (!created || !mayGoOn || !m_import.rules->isDatabaseThere(m_session, *created, error)) {
             const bool isUndone = m_import.rules->isUndoneWithTransaction(info)
                 && info.role != StatementRole::Transaction;
             m_tally.isUndone = m_tally.transactionLine > 0 && isUndone;

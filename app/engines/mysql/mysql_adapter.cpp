@@ -101,7 +101,7 @@ public:
         return {u"ROLLBACK"_s};
     }
 
-    bool isDatabaseThere(const EngineError &error) const override
+    bool isDatabaseThere(EngineSession &, const QString &, const EngineError &error) const override
     {
         return error.number == databaseExists;
     }

@@ -145,9 +145,14 @@ public:
             > 0;
     }
 
-    bool isDatabaseThere(const EngineError &error) const override
+    // Rights and locales are checked before the name is: whoever may not make databases restores
+    // into one that an administrator has made.
+    bool isDatabaseThere(EngineSession &session, const QString &name,
+                         const EngineError &error) const override
     {
-        return error.sqlState == "42P04"_L1;
+        return error.kind == EngineError::Server
+            && session.state().transaction != TransactionState::Failed
+            && hasDatabase(session, name);
     }
 
     std::optional<SourceTable> sourceTable(EngineSession &session, const ResultTable &result,

@@ -131,7 +131,7 @@ public:
             > 0;
     }
 
-    bool isDatabaseThere(const EngineError &error) const override
+    bool isDatabaseThere(EngineSession &, const QString &, const EngineError &error) const override
     {
         return error.number == databaseExists;
     }

@@ -362,6 +362,11 @@ void TestScriptImport::goesWhereADumpLeads()
     QVERIFY2(told == "[sql_file_executed_success]", qPrintable(told + "\n" + logOf(target)));
     QCOMPARE(server.look("SELECT a FROM t", name).trimmed(), "5");
     QCOMPARE(server.look("SELECT to_regclass('t') IS NULL").trimmed(), "t");
+    // An administrator has made the database, and the server refuses to.
+    server.look("DROP TABLE t", name);
+    QCOMPARE(import(*adapter, write(QByteArray(dump).replace(" LOCALE = '", " LOCALE = 'no"))),
+             "[sql_file_executed_success]");
+    QCOMPARE(server.look("SELECT a FROM t", name).trimmed(), "5");
 
     const TestEngine mariaDb("mariadb");
     mariaDb.look("CREATE TABLE t (a INT); INSERT INTO t VALUES (5)");
