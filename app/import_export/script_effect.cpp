@@ -562,6 +562,7 @@ void EffectReader::readRest(std::string_view verb)
 {
     if (leavesRows(m_dialect, verb, m_statement)) {
         m_effect.kind = verb == "DO" ? StatementEffect::Nothing : StatementEffect::Extends;
+        m_effect.copiesRows = verb == "VACUUM" && hasWord(m_statement, {"into"}); // SQLite's backup
         while (m_hasMore) {
             if (!readTie())
                 step();

@@ -92,6 +92,8 @@ void TestScriptEffect::tellsWhatAStatementDoes_data()
     row(EngineId::MySql, "/*!40000 ALTER TABLE a DISABLE KEYS */", "extends a");
     row(EngineId::Sqlite, "INSERT OR REPLACE INTO a VALUES (1)", "changes a");
     row(EngineId::Sqlite, "DELETE FROM sqlite_sequence", "nothing");
+    row(EngineId::Sqlite, "VACUUM", "extends");
+    row(EngineId::Sqlite, "VACUUM INTO 'a'", "extends, copies");
     row(EngineId::Sqlite, "DELETE FROM sqlite_master", "changes sqlite_master");
     row(EngineId::SqlServer, "IF OBJECT_ID('a') IS NOT NULL DROP TABLE [dbo].[a]", "drops dbo.a");
     row(EngineId::SqlServer, "CREATE TABLE a (b int) DELETE FROM c", "changes; a");
