@@ -355,8 +355,7 @@ void EffectReader::readDropped()
         m_effect.objects = readNames(isTemporary ? "TEMPORARY" : type);
     skipTo({"CASCADE"});
     m_effect.cascades = m_hasMore;
-    m_effect.dropsMore
-        = isOwned || type == "DATABASE" || (m_hasMore && typeOfNames(type) != "TABLE");
+    m_effect.dropsMore = isOwned || (m_hasMore && typeOfNames(type) != "TABLE");
 }
 
 void EffectReader::readAltered()

@@ -12,7 +12,7 @@ bool ScriptTrail::changesOld(const StatementEffect &effect, qint64 end) const
         if (m_objects.isTemporary(object) && !m_objects.isView(object))
             return true; // it would go with the session
         const bool isTable = object.type == "TABLE";
-        const bool mayHoldOld = m_copiesRows && isTable;
+        const bool mayHoldOld = m_copiesRows && (isTable || object.type == "DATABASE");
         const bool isNew
             = isTable && !m_objects.isView(object) && m_objects.schemaOf(object) == m_newPlace;
         return !mayHoldOld

@@ -76,6 +76,7 @@ void TestScriptEffect::tellsWhatAStatementDoes_data()
     row(postgres, "CREATE TRIGGER t AFTER INSERT OR UPDATE OF b ON a EXECUTE FUNCTION f()",
         "makes t; a");
     row(EngineId::MySql, "REPLACE INTO a VALUES (1)", "changes a");
+    row(EngineId::MySql, "DROP DATABASE IF EXISTS a", "drops a");
     row(EngineId::MySql, "INSERT INTO a VALUES (1) ON DUPLICATE KEY UPDATE b = 2", "changes a");
     row(EngineId::MySql, "DELETE x FROM a x", "changes");
     row(EngineId::MySql, "DELETE FROM a, b USING a JOIN b ON c = d", "changes a b");

@@ -418,6 +418,22 @@ void TestScriptImport::bringsDroppedDatabasesBack()
              qPrintable(told + "\n" + log));
     QCOMPARE(server.look("SELECT a FROM t", dropped).trimmed(), "7");
     QCOMPARE(server.look("SELECT a FROM t").trimmed(), "5");
+
+    // Others drop each one in front of its tables.
+    TestEngine mariaDb("mariadb");
+    const QString second = mariaDb.anotherDatabase();
+    mariaDb.look("CREATE TABLE t (a INT); INSERT INTO t VALUES (5)", second);
+    const QByteArray dump
+        = dumpOf(mariaDb, mariaDb.database(), {"--add-drop-database", "--databases", second});
+    mariaDb.look("UPDATE t SET a = 6", second);
+    const QString end = import(*mariaDb.connect(), write("INSERT INTO gone VALUES (1);\n" + dump));
+    QVERIFY2(end.startsWith("1 of ") && end.endsWith(" failed."), qPrintable(end));
+    QCOMPARE(mariaDb.look("SELECT a FROM t", second).trimmed(), "5");
+    // Not where the rows may have no copy.
+    const QByteArray uncopied = "CREATE TABLE kept AS SELECT * FROM gone;\nDROP DATABASE %1;\n"
+                                "CREATE DATABASE %1;";
+    QVERIFY(import(*mariaDb.connect(), write(QByteArray(uncopied).replace("%1", second.toUtf8())))
+                .contains("Stopped before line 2"));
 }
 
 void TestScriptImport::staysInItsSchema_data()
