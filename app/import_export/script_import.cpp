@@ -201,6 +201,7 @@ private:
     void runStatement(const Statement &statement);
     void runBatchAgain(int runs);
     bool isLeftOut(const Statement &statement);
+    bool isMeantElsewhere(const Statement &statement);
     void runGathered();
     void runJoined(const MergedStatement &joined);
     void runInsert(QByteArrayView text, const Statement &statement, qint64 rows);
@@ -257,6 +258,8 @@ private:
     bool m_stopsOnError = false;
     bool m_rollsBackOnError = false;
     bool m_hasFailed = false; // a statement of the text that the server's client would send at once
+    QStringList m_refusedDatabases;
+    bool m_isAstray = false; // since the script means one of those
     bool m_hasChangedOld = false; // in the open transaction: rows from before the script
 };
 
@@ -458,6 +461,8 @@ void ScriptImportRun::take(const SqlPiece &piece)
     const qsizetype code = text.size() - stripLeadingComments(dialect(), text).size();
     const Statement statement{text, m_splitter.line(piece) + text.first(code).count('\n'),
                               piece.start + piece.length, piece.goesOn};
+    if (isMeantElsewhere(statement))
+        return;
     if (piece.kind == PieceKind::Statement) {
         if (isOracleType(dialect()))
             m_lastBeginning
@@ -532,6 +537,21 @@ bool ScriptImportRun::isLeftOut(const Statement &statement)
     m_notes.logError(statement.line,
                      u"left out, since an error before it ends the text that is "
                      "sent up to the next delimiter"_s);
+    return true;
+}
+
+// A dump of several databases leads from one that is refused to the next, and back for its views.
+bool ScriptImportRun::isMeantElsewhere(const Statement &statement)
+{
+    if (m_refusedDatabases.isEmpty())
+        return false;
+    const StatementEffect effect = effectOf(dialect(), statement.text);
+    if (!effect.place.isEmpty())
+        m_isAstray = m_refusedDatabases.contains(effect.place);
+    if (!m_isAstray || extractCreatedDatabaseName(dialect(), statement.text))
+        return false;
+    m_trail.noteFailure(effect);
+    ++m_tally.leftOut;
     return true;
 }
 
@@ -769,8 +789,15 @@ void ScriptImportRun::runPlain(const Statement &statement)
             m_tally.isUndone = m_tally.transactionLine > 0 && isUndone;
             fail(error, statement.text, statement.line);
             // What follows is meant for that database.
-            if (!m_tally.isStopped() && (created || info.verb == "USE"_L1))
+            if (m_tally.isStopped() || (!created && info.verb != "USE"_L1))
+                return;
+            if (!isMySqlType(dialect)) {
                 m_tally.stop = ScriptTally::Error;
+                return;
+            }
+            m_isAstray = true;
+            m_refusedDatabases.append(created.value_or(effect.place));
+            m_notes.log(u"Left out: whatever is for %1."_s.arg(m_refusedDatabases.last()));
             return;
         }
         m_hasFailed = true;
@@ -789,6 +816,7 @@ void ScriptImportRun::runPlain(const Statement &statement)
     m_hasChangedOld = changesHalf;
     noteTransaction(statement.line);
     confirm(statement);
+    m_isAstray &= !entered;
     if (entered)
         enter(*entered, statement.line);
     else if (created && *created != before.database)

@@ -238,7 +238,7 @@ void TestScriptImport::tellsWhatHappened_data()
         "GO 2\nINSERT INTO t VALUES (9);",
         "2 3 4 9", success);
     row("another database", "mariadb", "CREATE TABLE t (a INT);\nUSE not_there;\nDROP TABLE t;", "",
-        "1 of 2 statements failed. Stopped at line 2.");
+        "1 of 2 statements failed. Left out behind errors: 1.");
     row("rows without a parent", "sqlite",
         "CREATE TABLE t (a INT REFERENCES p);\nCREATE TABLE p (id INTEGER PRIMARY KEY);\nCREATE "
         "TRIGGER r AFTER INSERT ON t BEGIN SELECT 1; END;\nINSERT INTO t VALUES (1);",
@@ -368,7 +368,7 @@ void TestScriptImport::goesWhereADumpLeads()
              "[sql_file_executed_success]");
     QCOMPARE(server.look("SELECT a FROM t", name).trimmed(), "5");
 
-    const TestEngine mariaDb("mariadb");
+    TestEngine mariaDb("mariadb");
     mariaDb.look("CREATE TABLE t (a INT); INSERT INTO t VALUES (5)");
     const QByteArray databases = dumpOf(mariaDb, mariaDb.database(), {"--databases"});
     mariaDb.look("DROP DATABASE " + mariaDb.database(), "mysql");
@@ -376,6 +376,18 @@ void TestScriptImport::goesWhereADumpLeads()
     login.database = "mysql";
     QCOMPARE(import(*mariaDb.connect(login), write(databases)), "[sql_file_executed_success]");
     QCOMPARE(mariaDb.look("SELECT a FROM t").trimmed(), "5");
+    // One of several databases may be refused.
+    const QString unwanted = mariaDb.anotherDatabase();
+    mariaDb.look("CREATE TABLE t (a INT); INSERT INTO t VALUES (8)", unwanted);
+    const QByteArray refused = unwanted.toUtf8();
+    QCOMPARE(import(*mariaDb.connect(),
+                    write("USE gone;\nINSERT INTO t VALUES (6);\nCREATE DATABASE IF NOT EXISTS "
+                          + refused + " COLLATE gone;\nUSE " + refused
+                          + ";\nDROP TABLE t;\nCREATE TABLE t (a TEXT COLLATE gone);\nUSE "
+                          + mariaDb.database().toUtf8() + ";\nINSERT INTO t VALUES (7);")),
+             "2 of 4 statements failed. Left out behind errors: 4.");
+    QCOMPARE(mariaDb.look("SELECT a FROM t").simplified(), "5 7");
+    QCOMPARE(mariaDb.look("SELECT a FROM t", unwanted).trimmed(), "8");
 
     // A schema of the user's choice takes what names none.
     server.look("CREATE SCHEMA sales");
@@ -536,9 +548,9 @@ void TestScriptImport::entersNoOldDatabase()
     QCOMPARE(server.look("SELECT id FROM orders ORDER BY id", archive).simplified(), "1 2 3 4");
     QCOMPARE(server.look("SELECT id FROM orders"), "");
     QCOMPARE(import(*adapter, write("CREATE DATABASE " + name + ";\nDELETE FROM orders;")),
-             "1 of 1 statement failed. Stopped at line 1.");
+             "1 of 1 statement failed. Left out behind errors: 1.");
     QCOMPARE(import(*adapter, write("CREATE DATABASE " + name + ";\nDROP DATABASE " + name + ";")),
-             "1 of 1 statement failed. Stopped at line 1.");
+             "1 of 1 statement failed. Left out behind errors: 1.");
     QCOMPARE(import(*adapter,
                     write("CREATE DATABASE " + name
                           + "_new;\nINSERT INTO gone VALUES (1);\n"
