@@ -120,7 +120,8 @@ public:
                 QFAIL(qPrintable(save + u" is lost"_s));
         }
         for (const auto &device : m_devices) {
-            if (m_isFromBefore) // the account is told once that it has all proofs
+            // One pass finds the last proof, the next tells the account that it has them all.
+            for (int pass = 0; m_isFromBefore && pass < 2; ++pass)
                 awaited(device->sync.syncNow());
             const qsizetype before = countSyncRequests();
             awaited(device->sync.syncNow());
