@@ -214,6 +214,7 @@ private:
     QByteArray intoTable(QByteArrayView statement) const;
     QByteArray settingForTable(QByteArrayView statement) const;
     bool canRollBack(const QString &table);
+    bool leavesNumbers(const QByteArray &inserts);
     bool canTakeBack(const StatementEffect &effect);
     void noteRows(QByteArrayView statement, qint64 rows);
     void noteTransaction(qint64 line);
@@ -243,6 +244,7 @@ private:
     QList<std::pair<QByteArray, Statement>> m_batch; // one of those, as far as it has run
     QHash<QString, qint64> m_rows; // by table
     QHash<QString, bool> m_canRollBack; // likewise
+    QHash<QString, QList<ColumnSummary>> m_columns; // likewise, by ScriptObjects
 
     ScriptTrail m_trail;
     std::optional<SchemaPath> m_path;
@@ -594,7 +596,7 @@ void ScriptImportRun::runJoined(const MergedStatement &joined)
     const bool sharesText = std::any_of(
         first, first + joined.count, [](const Statement &statement) { return statement.goesOn; });
     // A table that cannot roll back would keep the rows before a bad one, and get them twice.
-    if (sharesText || (isMySqlType(dialect()) && !canRollBack(name))) {
+    if (sharesText || (isMySqlType(dialect()) && !canRollBack(name)) || leavesNumbers(sql)) {
         runEach();
         return;
     }
@@ -810,6 +812,7 @@ void ScriptImportRun::runPlain(const Statement &statement)
         m_notes.log(u"Dropped with it: "_s + takenAlong);
     ++m_tally.ran;
     m_canRollBack.clear();
+    m_columns.clear();
     followEffect(effect, info, before, statement.end);
     if (m_path)
         m_path->follow(m_session, effect, statement.text);
@@ -966,6 +969,7 @@ void ScriptImportRun::enter(const QString &database, qint64 line)
     m_notes.log(u"Now in database %1."_s.arg(database));
     m_tally.transactionLine = 0;
     m_canRollBack.clear();
+    m_columns.clear();
     beginSession();
 }
 
@@ -985,6 +989,28 @@ bool ScriptImportRun::canRollBack(const QString &table)
     }
     m_canRollBack.insert(table, can);
     return can;
+}
+
+// Whether the server numbers the rows, by which later ones may name them. In a list it may leave
+// numbers out, and a list that is refused uses them up.
+bool ScriptImportRun::leavesNumbers(const QByteArray &inserts)
+{
+    if (!isMySqlType(dialect()) && !isPostgresFamilyType(dialect()))
+        return false;
+    const QList<NamedObject> tables = effectOf(dialect(), inserts).objects;
+    if (tables.isEmpty() || m_session.state().transaction == TransactionState::Failed)
+        return true;
+    const QString key = m_trail.objects().keyOf(tables.first());
+    if (!m_columns.contains(key)) {
+        const TableName table{m_trail.objects().schemaOf(tables.first()), tables.first().name};
+        QList<ColumnSummary> columns = m_import.catalog->columns(m_session, {table}).value(0);
+        columns.removeIf([](const ColumnSummary &column) { return column.isHidden; });
+        m_columns.insert(key, columns);
+    }
+    const QList<ColumnSummary> columns = m_columns.value(key);
+    const auto numbered = std::ranges::find_if(columns, &ColumnSummary::isAutomatic);
+    return numbered != columns.end()
+        && !givesColumn(dialect(), inserts, numbered->name, numbered - columns.begin());
 }
 
 // A table of MyISAM keeps what was done to it, so its other half is better done too.

@@ -1,6 +1,7 @@
 #include "sql/inserts.h"
 
 #include "sql/code_reader.h"
+#include "sql/names.h"
 
 static constexpr qsizetype mostRows = 1000;
 
@@ -225,6 +226,35 @@ std::optional<FilledTable> filledTable(const Dialect &dialect, QByteArrayView st
     }
     table.hasValues = !isCopy && code.keyword() == "VALUES";
     return !isCopy || code.keyword() == "FROM" ? std::optional(table) : std::nullopt;
+}
+
+bool givesColumn(const Dialect &dialect, QByteArrayView insert, const QString &column,
+                 qsizetype place)
+{
+    ByteReader code(dialect, unitsOf(insert));
+    bool hasList = false;
+    bool isListed = false;
+    for (qsizetype at = 0; code.next() && code.keyword() != "VALUES";) {
+        hasList |= code.isMark('(');
+        at += code.isMark(',');
+        if (hasList && isName(code)
+            && unquotedName(toString(code.text())).compare(column, Qt::CaseInsensitive) == 0) {
+            isListed = true;
+            place = at;
+        }
+    }
+    if (hasList && !isListed)
+        return false;
+    if (insert.indexOf("NULL") < 0 && insert.indexOf("null") < 0)
+        return true;
+    for (qsizetype at = 0; code.next();) {
+        if (code.isMark('('))
+            at = 0;
+        at += code.isMark(',');
+        if (at == place && code.keyword() == "NULL")
+            return false;
+    }
+    return true;
 }
 
 template <class Unit>

@@ -33,6 +33,11 @@ struct FilledTable
 // Of INSERT, REPLACE and COPY ... FROM, told by their heads alone; none for anything else.
 std::optional<FilledTable> filledTable(const Dialect &dialect, QByteArrayView statement);
 
+// Whether each row of an INSERT of literals brings a value for the column. `place`: where that
+// stands among those of the table.
+bool givesColumn(const Dialect &dialect, QByteArrayView insert, const QString &column,
+                 qsizetype place);
+
 // The rows that an INSERT ... VALUES lists; 1 for any other statement.
 qsizetype countInsertRows(const Dialect &dialect, QStringView statement);
 qsizetype countInsertRows(const Dialect &dialect, QByteArrayView statement);

@@ -27,6 +27,7 @@ private Q_SLOTS:
     void staysInItsSchema();
     void entersNoOldDatabase();
     void tellsOfRowsWithoutParents();
+    void keepsTheNumbersOfTheServer();
     void letsOldTriggersRun();
     void fillsOneTable();
     void fillsATableForAnOrdinaryRole();
@@ -595,6 +596,31 @@ void TestScriptImport::tellsOfRowsWithoutParents()
                  "[sql_file_executed_success]");
         const QString log = logOf(bad);
         QVERIFY2(log.contains("These tables have rows without a parent: child\n"), qPrintable(log));
+    }
+}
+
+// Though INSERTs travel together: the rows behind them name the numbers that each one got alone.
+void TestScriptImport::keepsTheNumbersOfTheServer()
+{
+    const QByteArray oneRefused = "INSERT INTO team (name) VALUES ('a');\n"
+                                  "INSERT INTO team (name) VALUES ('a');\n"
+                                  "INSERT INTO team (name) VALUES ('c');\n"
+                                  "INSERT INTO team (name) VALUES ('d');\n";
+    const QByteArray oneGiven = "INSERT INTO team VALUES (1, 'a');\n"
+                                "INSERT INTO team VALUES (NULL, 'b');\n"
+                                "INSERT INTO team VALUES (NULL, 'c');\nSELECT 1;\n"
+                                "INSERT INTO team VALUES (NULL, 'd');\n";
+    const std::tuple<const char *, QByteArray, QByteArray> cases[]{
+        {"postgresql", "serial", oneRefused},
+        {"mariadb", "int AUTO_INCREMENT", oneRefused},
+        {"mariadb", "int AUTO_INCREMENT", oneGiven}};
+    for (const auto &[engine, numbered, rows] : cases) {
+        const TestEngine server(engine);
+        import(*server.connect(),
+               write("CREATE TABLE team (id " + numbered
+                     + " PRIMARY KEY, name varchar(9) UNIQUE);\n" + rows));
+        const QString found = server.look("SELECT name FROM team WHERE id IN (3, 4) ORDER BY id");
+        QCOMPARE(found.simplified(), "c d");
     }
 }
 
