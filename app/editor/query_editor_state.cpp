@@ -534,7 +534,7 @@ void QueryEditorState::noteRun(QueryTab &tab, const QueryResultState &state)
             m_insiders.append(&tab);
         tab.setHasOpenChanges(tab.hasOpenChanges() || state.effects().mayHaveWritten);
     }
-    if (state.effects().usedDatabase && !tab.database().isEmpty() && !state.database().isEmpty())
+    if (state.effects().usedDatabase && !state.database().isEmpty())
         tab.setDatabase(state.database());
     if (const QString place = state.effects().wentOnIn; !place.isEmpty())
         m_services.snackBar.show(

@@ -191,6 +191,12 @@ QCoro::Task<void> QueryResultsNotifier::connectIfNeeded()
 
 QCoro::Task<QList<StatementOutcome>> QueryResultsNotifier::connectAndRun(QueryRequest request)
 {
+    const bool sawNoDatabase = request.database.isEmpty() && !m_session.profile().engine.isFile();
+    if (sawNoDatabase && !m_session.currentDatabase().isEmpty()) {
+        co_return failure(EngineError(EngineError::Server,
+                                      u"Another run has chosen a database meanwhile. Nothing was "
+                                      "sent: run again to go on there."_s));
+    }
     try {
         co_await whileAlive(this, connectIfNeeded());
     } catch (const EngineError &error) {

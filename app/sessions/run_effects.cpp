@@ -114,7 +114,9 @@ RunEffects effectsOfRun(const Dialect &dialect, QStringView sql,
             continue;
         effects.mayHaveWritten = effects.mayHaveWritten || info.role == StatementRole::Write
             || info.callsFunction || info.verb == "PRAGMA"_L1;
-        effects.usedDatabase = effects.usedDatabase || info.verb == "USE"_L1;
+        // SQL Server gets it together with what follows, which may be all that has failed.
+        effects.usedDatabase = effects.usedDatabase
+            || (info.verb == "USE"_L1 && (succeeded || isSqlServerType(dialect)));
         // Oracle and MySQL commit what is open before they look whether they can do such a thing.
         const bool wasCommitted = succeeded
             ? info.verb != "ROLLBACK"_L1

@@ -273,6 +273,7 @@ private Q_SLOTS:
         const QueryTab &shown = *editor.currentTab();
         editor.newTab();
         run(editor, "USE " + other);
+        editor.setActiveTabDatabase({});
         server.query("TRUNCATE TABLE account", profile.database);
         editor.noteEmptied(profile.database, "account");
         QCOMPARE(shown.changeNote(), "The rows may have changed since: account was emptied.");
@@ -594,6 +595,39 @@ private Q_SLOTS:
         QCOMPARE(stored(), "1 2 " + shop);
     }
 
+    // All tabs share the session, which on MySQL never leaves a database for none.
+    void runsInNoDatabaseThatOnlyAnotherTabHasChosen()
+    {
+        MariaDbServer &server = MariaDbServer::instance();
+        ConnectionSettings profile = makeProfile("MariaDB");
+        const QString shop = std::exchange(profile.database, {});
+        const QString blog = server.createDatabase();
+        for (const QString &database : {shop, blog})
+            server.query("CREATE TABLE item (id int); INSERT INTO item VALUES (1)", database);
+        QueryEditorState &editor = *m_workspace.editors.editorOf(m_workspace.open(profile));
+        QCOMPARE(editor.currentTab()->database(), "");
+
+        editor.newTab();
+        editor.setActiveTabDatabase(shop);
+        editor.currentTab()->document()->replaceText("DO SLEEP(0.1)");
+        editor.runActiveTab();
+        editor.selectTab(0);
+        QCOMPARE(editor.sessionDatabase(), ""); // as the toolbar shows it
+        editor.currentTab()->document()->replaceText("DELETE FROM item");
+        editor.runActiveTab();
+        QTRY_VERIFY(!editor.currentTab()->result().isEmpty());
+        QVERIFY(editor.currentTab()->result().failed());
+
+        QVERIFY(run(editor, "USE none").failed());
+        QCOMPARE(editor.currentTab()->database(), "");
+        run(editor, "USE " + blog);
+        editor.selectTab(1);
+        QCOMPARE(run(editor, "SELECT id FROM item").database(), shop);
+        editor.selectTab(0);
+        QCOMPARE(run(editor, "DELETE FROM item").database(), blog);
+        QCOMPARE(server.query("SELECT count(*) FROM item", shop).trimmed(), "1");
+    }
+
     void listsCreatedDatabasesWhileTheyExist_data()
     {
         QTest::addColumn<QString>("engine");
@@ -755,8 +789,8 @@ private Q_SLOTS:
         profile.port = relay.port();
         DatabaseSession *session = m_workspace.open(profile);
         QueryEditorState &editor = *m_workspace.editors.editorOf(session);
-        editor.setActiveTabDatabase({});
         run(editor, "USE " + other);
+        editor.setActiveTabDatabase({});
         relay.cutAll();
         for (int attempt = 0; attempt < 3; ++attempt) {
             relay.breakAfter(Relay::ToServer, 1, Relay::Cut);

@@ -72,6 +72,7 @@ void TestDatabaseChanges::leavesTheSessionWhereItStands()
     const QString other = MariaDbServer::instance().createDatabase();
     editor.newTab();
     run(editor, "USE " + other);
+    editor.setActiveTabDatabase({});
     editor.selectTab(0);
     m_tree.show();
     createFromTree(session, newName());
