@@ -282,7 +282,7 @@ void TestAccountViews::warnsBeforeDataGoToAnotherAccount()
     awaited(window.account.signOut());
     const QString other = u"other@example.com"_s;
     for (const QString &answer : {u"Cancel"_s, u"Sign In"_s}) {
-        window.ui.pages.show(QUrl("qrc:/qt/qml/Korvel/Account/SignInPage.qml"));
+        QVERIFY(window.press(u"Sign In / Register"_s));
         QTRY_VERIFY(window.view.activeFocusItem()->inherits("QQuickTextField"));
         window.type(other);
         window.key(Qt::Key_Return);
@@ -299,7 +299,10 @@ void TestAccountViews::warnsBeforeDataGoToAnotherAccount()
             window.key(Qt::Key_Escape);
         }
         QTRY_COMPARE(window.ui.pages.depth(), 0);
+        QTRY_COMPARE(window.focused(), "Sign In / Register");
     }
+    window.key(Qt::Key_Return); // behind the code, while that button is gone
+    QCOMPARE(window.ui.pages.depth(), 0);
     QCOMPARE(window.account.email(), other);
 }
 

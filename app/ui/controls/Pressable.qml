@@ -28,8 +28,9 @@ T.Control {
 
     signal clicked()
 
+    // What has gone keeps the focus: Tab goes on from there, but a key must not press it once more.
     function press() {
-        if (enabled && interactive && !busy)
+        if (visible && enabled && interactive && !busy)
             clicked();
     }
 

@@ -53,6 +53,9 @@ Item {
             keyClick(Qt.Key_Return);
             mouseClick(data.control);
             data.control.busy = false;
+            data.control.visible = false; // which keeps the focus
+            keyClick(Qt.Key_Return);
+            data.control.visible = true;
             data.control.enabled = false;
             mouseClick(data.control);
             data.control.enabled = true;
