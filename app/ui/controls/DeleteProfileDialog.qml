@@ -20,13 +20,17 @@ ConfirmDialog {
         {text: "Delete", value: true, role: "destructive"}
     ]
 
-    AppText {
-        id: failure
-
-        visible: text !== ""
+    Column {
         width: parent.width
-        color: AppPalette.dangerInk
-        wrapMode: Text.Wrap
-        Accessible.role: Accessible.AlertMessage
+
+        AppText {
+            id: failure
+
+            visible: text !== ""
+            width: parent.width
+            color: AppPalette.dangerInk
+            wrapMode: Text.Wrap
+            Accessible.role: Accessible.AlertMessage
+        }
     }
 }
