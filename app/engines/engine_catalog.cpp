@@ -23,7 +23,7 @@ bool EngineCatalog::hasHeirs(EngineSession &, const TableName &) const
     return false;
 }
 
-QStringList EngineCatalog::lostWithSchema(EngineSession &, const QString &) const
+QMap<QString, TableName> EngineCatalog::takenAlong(EngineSession &, const SchemaObject &) const
 {
     return {};
 }
@@ -78,6 +78,16 @@ QStringList firstColumn(const ResultTable &table)
     for (qint64 row = 0; row < table.rowCount(); ++row)
         texts.append(table.cell(row, 0).toText());
     return texts;
+}
+
+QMap<QString, TableName> tablesByText(const ResultTable &rows)
+{
+    QMap<QString, TableName> tables;
+    for (qint64 row = 0; row < rows.rowCount(); ++row) {
+        tables.insert(rows.cell(row, 0).toText(),
+                      {rows.cell(row, 1).toText(), rows.cell(row, 2).toText()});
+    }
+    return tables;
 }
 
 QList<ForeignKeyColumn> foreignKeyColumns(const ResultTable &rows)

@@ -40,9 +40,11 @@ public:
     virtual bool hasHeirs(EngineSession &session, const TableName &table) const;
     // How statements write each routine of that name and type, where several may share them.
     virtual QStringList overloads(EngineSession &session, const SchemaObject &routine) const;
-    // Tables and columns of other schemas that a DROP SCHEMA ... CASCADE takes along, rows and all:
-    // partitions, and columns whose type is of that schema.
-    virtual QStringList lostWithSchema(EngineSession &session, const QString &schema) const;
+    // What a CASCADE drops with a table, without a name with all those of the schema, or as Other
+    // with the schema itself: tables, views, columns and foreign keys, as texts for people. Each
+    // leads to the table or view that goes or loses it.
+    virtual QMap<QString, TableName> takenAlong(EngineSession &session,
+                                                const SchemaObject &dropped) const;
     // Those that the user installed.
     virtual QStringList extensions(EngineSession &session) const;
 
@@ -58,6 +60,9 @@ void sortByName(QStringList &names);
 void sortByName(QList<SchemaObject> &objects);
 
 QStringList firstColumn(const ResultTable &table);
+
+// From rows of a text for people, a schema and a table.
+QMap<QString, TableName> tablesByText(const ResultTable &rows);
 
 // From rows of a key's name, the schema, table and column that it is in, those that it leads to,
 // and the column's position; by table, key and position.

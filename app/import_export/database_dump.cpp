@@ -3,7 +3,6 @@
 #include "import_export/borrowed_session.h"
 #include "import_export/dump_reading.h"
 #include "import_export/table_rows.h"
-#include "import_export/taken_along.h"
 #include "import_export/transfer_meter.h"
 #include "sql/names.h"
 #include "ui/counted.h"
@@ -107,8 +106,10 @@ void DatabaseDumpRun::writeHead()
 // the script makes before them. On SQL Server views and functions can hold on to tables.
 void DatabaseDumpRun::writeDrops()
 {
-    if (!m_dump.schema.isEmpty())
-        m_takenAlong = textOf(takenAlongWith(m_session, m_dump.row, {m_dump.schema, {}}));
+    if (!m_dump.schema.isEmpty()) {
+        const SchemaObject tables{ObjectKind::Table, m_dump.schema};
+        m_takenAlong = m_dump.catalog->takenAlong(m_session, tables).keys().join(", "_L1);
+    }
     QStringList tables;
     QStringList others;
     for (auto statement = m_ddl.create.crbegin(); statement != m_ddl.create.crend(); ++statement) {

@@ -10,7 +10,6 @@
 #include "import_export/script_trail.h"
 #include "import_export/script_words.h"
 #include "import_export/table_counters.h"
-#include "import_export/taken_along.h"
 #include "import_export/transfer_meter.h"
 #include "sql/code_reader.h"
 #include "sql/file_text.h"
@@ -304,7 +303,7 @@ void ScriptImportRun::checkSchemas() const
                           "database."_s.arg(QString::number(line), schema, m_import.schema));
     }
     const bool isNeeded = m_look.cascadeLine > 0
-        && !takenAlongWith(m_session, m_import.row, {m_import.schema, {}}).isEmpty();
+        && !m_import.catalog->takenAlong(m_session, {ObjectKind::Table, m_import.schema}).isEmpty();
     const qint64 strayLine = isNeeded ? m_look.cascadeLine : m_look.strayLine;
     if (strayLine > 0) {
         throw EngineError(EngineError::NotSupported,
@@ -846,21 +845,21 @@ QString ScriptImportRun::takenAlongBy(const StatementEffect &effect, const State
 {
     if (!effect.cascades || m_session.state().transaction == TransactionState::Failed)
         return {};
-    QList<TakenAlong> gone;
+    QMap<QString, TableName> gone;
     for (const NamedObject &object : effect.objects) {
-        if (object.type != "TABLE" && !object.isSchema())
-            continue;
-        const QString schema = object.isSchema() ? object.name : m_trail.objects().schemaOf(object);
-        gone += takenAlongWith(m_session, m_import.row,
-                               {schema, object.isSchema() ? QString() : object.name});
+        if (object.isSchema())
+            gone.insert(m_import.catalog->takenAlong(m_session, {ObjectKind::Other, object.name}));
+        else if (object.type == "TABLE")
+            gone.insert(m_import.catalog->takenAlong(
+                m_session, {ObjectKind::Table, m_trail.objects().schemaOf(object), object.name}));
     }
-    gone.removeIf([&](const TakenAlong &other) {
+    gone.removeIf([&](const auto &other) {
         const QString key = m_trail.objects().keyOf(
-            {.type = "TABLE", .schema = other.relation.schema, .name = other.relation.name});
+            {.type = "TABLE", .schema = other.value().schema, .name = other.value().name});
         const ScriptLook::Fate fate = m_look.fates.value(key);
         return std::max(fate.dropped, fate.made) >= statement.end;
     });
-    return textOf(gone);
+    return gone.keys().join(", "_L1);
 }
 
 void ScriptImportRun::leadFill(QByteArrayView statement)

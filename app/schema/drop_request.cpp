@@ -105,7 +105,7 @@ QVariantMap DropRequest::dialogProperties() const
     }
     if (!lostElsewhere.isEmpty()) {
         constexpr qsizetype most = 10;
-        message += u"\n\nThese tables and columns of other schemas go with it:\n"_s
+        message += u"\n\nIn other schemas, these go with it:\n"_s
             + lostElsewhere.first(qMin(most, lostElsewhere.size())).join(QLatin1Char('\n'));
         if (lostElsewhere.size() > most)
             message += u"\nand %1 more"_s.arg(lostElsewhere.size() - most);

@@ -27,7 +27,7 @@ struct DropRequest
     QString successText;
     bool mustBeEmpty = false; // the engine drops no schema that holds anything
     QStringList overloads; // routines of that name, when there are several
-    QStringList lostElsewhere; // what holds rows in other schemas and goes along
+    QStringList lostElsewhere; // in other schemas, by a CASCADE
 
     // What the user must type, as the tree shows it.
     QString bareName() const;

@@ -131,11 +131,15 @@ static QCoro::Task<DropRequest> completed(DatabaseAdapter &adapter, DropRequest 
         }
     }
     if (request.kind == SchemaConfirmType::DeleteSchema) {
-        const auto read
-            = [schema = node.schema](const EngineCatalog &catalog, EngineSession &session) {
-                  return catalog.lostWithSchema(session, schema);
-              };
+        const SchemaObject schema{ObjectKind::Other, node.schema};
+        const auto read = [schema](const EngineCatalog &catalog, EngineSession &session) {
+            return catalog.takenAlong(session, schema).keys();
+        };
         request.lostElsewhere = co_await adapter.readCatalog(node.database, read, cancel);
+        // What holds rows comes first, as the question names only so many.
+        std::ranges::stable_partition(request.lostElsewhere, [](const QString &text) {
+            return text.startsWith("table "_L1) || text.startsWith("column "_L1);
+        });
     }
     if (request.kind == SchemaConfirmType::DeleteRoutine) {
         const SchemaObject routine{ObjectKind::Routine, node.schema, node.name, node.detail};

@@ -247,6 +247,19 @@ public:
         return definition;
     }
 
+    QMap<QString, TableName> takenAlong(EngineSession &session,
+                                        const SchemaObject &dropped) const override
+    {
+        const QString place = dropped.name.isEmpty()
+            ? u"owner = "_s + textLiteral(dialect, dropped.schema)
+            : placeOf(dropped);
+        return tablesByText(*session.query(
+            u"SELECT 'foreign key ' || constraint_name || ' of ' || owner || '.' || table_name, "
+            "owner, table_name FROM all_constraints WHERE constraint_type = 'R' AND NOT (%1) "
+            "AND (r_owner, r_constraint_name) IN "
+            "(SELECT owner, constraint_name FROM all_constraints WHERE %1)"_s.arg(place)));
+    }
+
 protected:
     QList<SchemaObject> relations(EngineSession &session, const QStringList &schemas,
                                   const QList<ObjectKind> &kinds) const override

@@ -3,6 +3,7 @@
 #include "engines/catalogue_row.h"
 #include "engines/engine_ddl.h"
 #include "engines/postgres/postgres_version.h"
+#include "sql/names.h"
 
 #include <QRegularExpression>
 
@@ -549,27 +550,51 @@ public:
             });
     }
 
-    QStringList lostWithSchema(EngineSession &session, const QString &schema) const override
+    QMap<QString, TableName> takenAlong(EngineSession &session,
+                                        const SchemaObject &dropped) const override
     {
-        const QString statement = uR"(
-        WITH RECURSIVE lost (classid, objid, part) AS (
-            SELECT 'pg_catalog.pg_namespace'::regclass::oid, n.oid, 0
-            FROM pg_catalog.pg_namespace n WHERE n.nspname = %1
-            UNION SELECT d.classid, d.objid, d.objsubid
-            FROM lost l JOIN pg_catalog.pg_depend d ON d.refclassid = l.classid
-                AND d.refobjid = l.objid AND (l.part = 0 OR d.refobjsubid = l.part))
-        SELECT quote_ident(n.nspname) || '.' || quote_ident(c.relname)
-            || coalesce('.' || quote_ident(a.attname), '')
-        FROM lost l JOIN pg_catalog.pg_class c ON c.oid = l.objid
+        const Dialect dialect = dialectOf(session);
+        QString condition = u"true"_s;
+        if (dropped.kind == ObjectKind::Table)
+            condition = u"d.classid = 'pg_catalog.pg_class'::regclass"_s;
+        if (!dropped.name.isEmpty()) {
+            condition += u" AND d.objid = to_regclass(%1)"_s.arg(
+                textLiteral(dialect, qualifyName(dialect, dropped.schema, dropped.name)));
+        }
+        // What is part of another object, as a rule is of its view, takes that one along.
+        const QString statement = forServer(session, uR"(
+        WITH RECURSIVE dropped AS (
+            SELECT d.classid, d.objid, 0 AS part FROM pg_catalog.pg_namespace n
+            JOIN pg_catalog.pg_depend d ON d.refclassid = n.tableoid AND d.refobjid = n.oid
+            WHERE n.nspname = %1 AND %2
+        ), gone AS (
+            TABLE dropped
+            UNION SELECT x.classid, x.objid, x.objsubid FROM gone g CROSS JOIN LATERAL (
+                SELECT d.classid, d.objid, d.objsubid FROM pg_catalog.pg_depend d
+                WHERE d.refclassid = g.classid AND d.refobjid = g.objid
+                    AND g.part IN (0, d.refobjsubid)
+                UNION ALL SELECT d.refclassid, d.refobjid, d.refobjsubid
+                FROM pg_catalog.pg_depend d WHERE d.classid = g.classid AND d.objid = g.objid
+                    AND d.objsubid = g.part AND d.deptype IN ('e', 'i')) x
+        )
+        SELECT CASE WHEN k.oid IS NOT NULL THEN 'foreign key ' WHEN g.part > 0 THEN 'column '
+                WHEN c.relkind IN ('v', 'm') THEN 'view ' ELSE 'table ' END
+            || coalesce(quote_ident(coalesce(k.conname, a.attname)) || ' of ', '')
+            || format('%I.%I', n.nspname, c.relname), n.nspname, c.relname
+        FROM (TABLE gone EXCEPT TABLE dropped) g
+        LEFT JOIN pg_catalog.pg_constraint k ON k.tableoid = g.classid AND k.oid = g.objid
+            AND k.contype = 'f' AND k.conparentid = 0
+        LEFT JOIN pg_catalog.pg_attribute a ON a.attrelid = g.objid AND a.attnum = g.part
+            AND g.part > 0
+        JOIN pg_catalog.pg_class c ON c.oid = coalesce(k.conrelid, g.objid)
+            AND (k.oid IS NOT NULL OR c.tableoid = g.classid)
+            AND c.relkind IN ('r', 'p', 'f', 'v', 'm')
         JOIN pg_catalog.pg_namespace n ON n.oid = c.relnamespace
-        LEFT JOIN pg_catalog.pg_attribute a ON a.attrelid = c.oid AND a.attnum = l.part
-            AND l.part > 0
-        WHERE l.classid = 'pg_catalog.pg_class'::regclass AND c.relkind IN ('r', 'p')
-            AND n.nspname <> %1
-        ORDER BY 1)"_s.arg(textLiteral(dialectOf(session), schema));
+        WHERE k.oid IS NULL AND g.part = 0 OR (c.tableoid, c.oid, 0) NOT IN (TABLE gone))"_s)
+                                      .arg(textLiteral(dialect, dropped.schema), condition);
         return readEitherWay(
-            session, [&] { return firstColumn(*session.query(statement)); },
-            [] { return QStringList(); });
+            session, [&] { return tablesByText(*session.query(statement)); },
+            [] { return QMap<QString, TableName>(); });
     }
 
     QStringList extensions(EngineSession &session) const override

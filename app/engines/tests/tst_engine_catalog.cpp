@@ -375,6 +375,7 @@ void TestEngineCatalog::readsTheCatalogueOfOlderServers()
             answers.append(told(catalog, older, question));
         answers += catalog.overloads(older, {ObjectKind::Routine, "public", "f", u"FUNCTION"_s});
         answers.append(catalog.readTable(older, {"public", "p"}).primaryKey);
+        answers += catalog.takenAlong(older, {ObjectKind::Table, "public", "p"}).keys();
         const auto text = postgresDdl(false)->read(older, {.schema = u"public"_s});
         answers.append(text.missing);
         answers.append(QString::number(text.create.size() + text.afterRows.size()));
@@ -385,10 +386,10 @@ void TestEngineCatalog::readsTheCatalogueOfOlderServers()
         const auto readAsThen = [&](const EngineCatalog &catalog, EngineSession &session) {
             return read(catalog, session, QString::fromLatin1(version));
         };
-        QCOMPARE(
-            awaited(adapter->readCatalog(server.database(), readAsThen)),
-            QStringList({"a integer PK set|b mood[]", "c_a_fkey 1: c.a > .p.a", "FUNCTION f",
-                         "public.f(integer)", "a", "aggregate public.f(pg_catalog.text)", "9"}));
+        QCOMPARE(awaited(adapter->readCatalog(server.database(), readAsThen)),
+                 QStringList({"a integer PK set|b mood[]", "c_a_fkey 1: c.a > .p.a", "FUNCTION f",
+                              "public.f(integer)", "a", "foreign key c_a_fkey of public.c",
+                              "view public.v", "aggregate public.f(pg_catalog.text)", "9"}));
     }
 }
 

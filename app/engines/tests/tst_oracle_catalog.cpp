@@ -143,6 +143,13 @@ void TestOracleCatalog::describesColumnsAndKeys()
     QCOMPARE(columns[1].defaultValue, u"'new'"_s);
     QVERIFY(awaited(m_adapter->listColumns("shop", "SCOTT", "Emp")).at(1).isForeignKey);
     QVERIFY(awaited(m_adapter->listColumns("shop", "SCOTT", "EMP")).isEmpty()); // another name
+    const auto read = [](const EngineCatalog &catalog, EngineSession &session) {
+        return catalog.takenAlong(session, {ObjectKind::Table, "SCOTT", "DEPT"}).keys()
+            + catalog.takenAlong(session, {ObjectKind::Other, "SCOTT"}).keys();
+    };
+    QCOMPARE(
+        awaited(m_adapter->readCatalog("shop", read)),
+        QStringList({"foreign key EMP_DEPT of SCOTT.Emp", "foreign key EMP_TWO of SCOTT.Emp"}));
 }
 
 void TestOracleCatalog::readsAllThatThereIsOfATable()

@@ -446,6 +446,10 @@ void TestDatabaseDump::namesWhatItsDropsTakeAlong()
     QCOMPARE(importFrom(path, *adapter, nullptr, "sales"), "sql_file_executed_success");
     server.look("CREATE SCHEMA other");
     QVERIFY_THROWS_EXCEPTION(EngineError, importFrom(path, *adapter, nullptr, "other"));
+
+    // It drops types without what needs them.
+    server.look("CREATE DOMAIN sales.mail AS text; CREATE TABLE customer (mail sales.mail)");
+    QCOMPARE(exportTo(path, *adapter, {.schema = "sales"}), "schema_exported_success");
 }
 
 void TestDatabaseDump::writesAllRowsWhateverTheServersLimit()

@@ -386,25 +386,29 @@ void TestObjectActions::namesWhatGoesWithASchema()
     DatabaseSession *session = m_tree.open("PostgreSQL");
     m_tree.stored(
         "CREATE SCHEMA kinds; CREATE DOMAIN kinds.mail AS text;"
-        "CREATE TABLE kinds.visit (at int) PARTITION BY RANGE (at);"
+        "CREATE TABLE kinds.visit (at int PRIMARY KEY) PARTITION BY RANGE (at);"
         "CREATE TABLE kinds.own (mail kinds.mail);"
         "CREATE TABLE \"Old\" PARTITION OF kinds.visit FOR VALUES FROM (1) TO (9);"
         "CREATE TABLE customer (id int PRIMARY KEY, mail kinds.mail, others kinds.mail[]);"
+        "CREATE TABLE seen (id int REFERENCES kinds.visit);"
+        "CREATE TABLE sent (id kinds.mail) PARTITION BY LIST (id);" // which goes with its key
         "CREATE VIEW mails AS SELECT mail FROM customer");
     m_workspace.sessions.parts.databasesOf(session)->refreshSchema();
     m_tree.show();
     m_tree.choose(session, "kinds", "Drop Schema");
     QTRY_VERIFY(m_window.shown(
         "Schema \"kinds\" and all its tables, views, and functions will be permanently dropped."
-        "\n\nThese tables and columns of other schemas go with it:\n"
-        "public.\"Old\"\npublic.customer.mail\npublic.customer.others"));
+        "\n\nIn other schemas, these go with it:\n"
+        "column mail of public.customer\ncolumn others of public.customer\n"
+        "table public.\"Old\"\ntable public.sent\n"
+        "foreign key seen_id_fkey of public.seen\nview public.mails"));
     m_window.type("kinds");
     m_window.key(Qt::Key_Return);
     QTRY_COMPARE(
         m_tree.stored("SELECT string_agg(attname, ' ') FROM pg_attribute a JOIN pg_class c "
                       "ON c.oid = attrelid AND relkind = 'r' AND attnum > 0 AND NOT "
                       "attisdropped WHERE relnamespace = 'public'::regnamespace"),
-        "id");
+        "id id");
 }
 
 // By keyboard alone, from the node's menu to the node that takes the place.
