@@ -437,8 +437,10 @@ void ScriptRun::send(EngineSession &session, const EngineSession::Statement &sta
     const std::optional<QString> entered
         = rules->databaseToEnter(session, dialectOf(session), statement.text);
     session.run(statement, sink);
-    // CockroachDB creates one in a transaction, which a new link would lose.
-    if (!entered || session.state().transaction != TransactionState::None)
+    // CockroachDB creates one in a transaction, which a new link would lose. And whoever writes the
+    // database in front of its tables does not mean to be in it.
+    if (!entered || session.state().transaction != TransactionState::None
+        || namesDatabase(dialectOf(session), rest, *entered))
         return;
     const bool losesMarks = session.state().isMarked && session.movesByConnecting();
     if (losesMarks && nextStatement(dialectOf(session), rest).isEmpty()) // for nothing

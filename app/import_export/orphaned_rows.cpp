@@ -23,21 +23,30 @@ static bool hasOrphans(EngineSession &session, const Dialect &dialect,
     return found->rowCount() > 0;
 }
 
-QStringList tablesWithOrphans(EngineSession &session, const Dialect &dialect,
-                              const EngineCatalog &catalog, const QStringList &databases,
-                              const std::function<bool(const ForeignKeyColumn &)> &isConcerned)
+Orphans findOrphans(EngineSession &session, const Dialect &dialect, const EngineCatalog &catalog,
+                    const QStringList &databases,
+                    const std::function<bool(const ForeignKeyColumn &)> &isConcerned)
 {
     if (isSqliteType(dialect)) {
-        return firstColumn(
-            *session.query(u"SELECT DISTINCT \"table\" FROM pragma_foreign_key_check"_s));
+        return {firstColumn(
+            *session.query(u"SELECT DISTINCT \"table\" FROM pragma_foreign_key_check"_s))};
     }
-    QStringList tables;
+    Orphans orphans;
     QList<ForeignKeyColumn> key;
     const auto lookAtKey = [&] {
-        if (!key.isEmpty() && !tables.contains(key.first().fromTable) && isConcerned(key.first())
-            && hasOrphans(session, dialect, key))
-            tables.append(key.first().fromTable);
-        key.clear();
+        const QList<ForeignKeyColumn> columns = std::exchange(key, {});
+        if (columns.isEmpty() || !isConcerned(columns.first()))
+            return;
+        const QString &table = columns.first().fromTable;
+        try {
+            if (!orphans.tables.contains(table) && hasOrphans(session, dialect, columns))
+                orphans.tables.append(table);
+        } catch (const EngineError &error) {
+            constexpr int noSuchTable = 1146;
+            if (!isMySqlType(dialect) || error.number != noSuchTable)
+                throw;
+            orphans.keys.append(u"%1 of %2"_s.arg(columns.first().constraint, table));
+        }
     };
     const QStringList schemas
         = isMySqlType(dialect) ? databases : catalog.schemas(session, databases.value(0));
@@ -47,5 +56,5 @@ QStringList tablesWithOrphans(EngineSession &session, const Dialect &dialect,
         key.append(column);
     }
     lookAtKey();
-    return tables;
+    return orphans;
 }

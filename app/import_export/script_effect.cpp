@@ -41,6 +41,13 @@ static bool hasWord(QByteArrayView text, std::initializer_list<const char *> wor
     return std::ranges::any_of(words, [&](const char *word) { return small.contains(word); });
 }
 
+// What SQLite counts by: no rows of anybody.
+static bool isCounter(const Dialect &dialect, const NamedObject &table)
+{
+    return isSqliteType(dialect)
+        && (table.name == "sqlite_sequence"_L1 || table.name.startsWith("sqlite_stat"_L1));
+}
+
 // Functions of dumps that move counters and settings, blocks that only make things, and statements
 // about how the server keeps its tables.
 static bool leavesRows(const Dialect &dialect, std::string_view verb, QByteArrayView statement)
@@ -59,8 +66,8 @@ static bool leavesRows(const Dialect &dialect, std::string_view verb, QByteArray
     }
     if (isPostgresFamilyType(dialect) && verb == "DO") {
         return !hasWord(statement,
-                        {"alter", "call", "delete", "drop", "execute", "merge", "perform", "select",
-                         "truncate", "update"});
+                        {"alter", "call", "delete", "drop", "execute", "insert", "merge", "perform",
+                         "select", "truncate", "update"});
     }
     CodeReader<char> code(dialect, unitsOf(statement));
     return isOneOf(verb, {"SELECT", "DO"}) && code.next() && code.next()
@@ -244,6 +251,7 @@ bool EffectReader::readTie()
     const auto isAtCall = [this](std::initializer_list<std::string_view> names) {
         return m_hasMore && isOneOf(Keyword(m_code.text()), names);
     };
+    m_effect.checksLate |= isAt("DEFERRABLE");
     const bool movesCounter = isAtCall({"SETVAL"});
     if (!movesCounter && !isAtCall({"NEXTVAL"}) && !isAtOneOf({"INHERITS", "OF", "REFERENCES"}))
         return false;
@@ -283,6 +291,8 @@ void EffectReader::readFilled()
     const bool takesOver = table->replaces || updatesRows(m_dialect, m_statement);
     m_effect.kind = takesOver ? StatementEffect::Changes : StatementEffect::Fills;
     m_effect.copiesRows = !table->hasValues && !isAt("COPY");
+    if (!m_effect.objects.isEmpty() && isCounter(m_dialect, m_effect.objects.first()))
+        m_effect = {};
 }
 
 void EffectReader::readMade()
@@ -317,6 +327,8 @@ void EffectReader::readMade()
         skipTo({type == "RULE" ? "TO" : "ON"});
         step();
         readOther();
+        if (type == "INDEX" && !m_effect.objects.isEmpty() && !m_effect.others.isEmpty())
+            m_effect.objects.first().schema = m_effect.others.first().schema;
     }
 }
 
@@ -459,9 +471,7 @@ void EffectReader::readChanged()
         if (const auto other = isBeforeTable ? readName() : std::nullopt)
             m_effect.objects.append(*other);
     }
-    // What SQLite counts by: no rows of anybody.
-    if (isSqliteType(m_dialect)
-        && (table->name == "sqlite_sequence"_L1 || table->name.startsWith("sqlite_stat"_L1)))
+    if (isCounter(m_dialect, *table))
         m_effect = {};
 }
 

@@ -85,6 +85,13 @@ static bool isAboutRights(const Dialect &dialect, QByteArrayView statement)
     return false;
 }
 
+// A ";" may be missing, and with it the next statement.
+static bool isMisspelt(const Dialect &dialect, const EngineError &error)
+{
+    constexpr int parseError = 1064;
+    return isMySqlType(dialect) ? error.number == parseError : error.sqlState == "42601"_L1;
+}
+
 // After these the rest of a script would fail too, or hit what it is not meant for.
 static bool endsScript(const Dialect &dialect, const EngineError &error)
 {
@@ -156,6 +163,15 @@ static QString firstPlace(const ScriptImport &import, const EngineSession &sessi
                                         : QString();
 }
 
+// Whoever writes a database in front of its tables does not mean to be in it.
+static bool namesDatabase(const Dialect &dialect, const ScriptLook &look, const QString &database)
+{
+    return std::ranges::any_of(look.schemas, [&](const auto &named) {
+        return (isMySqlType(dialect) && named.first == database)
+            || (isSqlServerType(dialect) && named.first.startsWith(database + u'.'));
+    });
+}
+
 // One run and what it has come to.
 class ScriptImportRun
 {
@@ -185,6 +201,13 @@ private:
         bool goesOn = false; // see SqlPiece
     };
 
+    // What the server may add to the rows of a table.
+    struct Filled
+    {
+        QList<ColumnSummary> columns;
+        bool hasTriggers = false;
+    };
+
     Dialect dialect() const { return m_session.state().dialect(m_import.row.dialect().engine); }
     bool fillsTable() const { return !m_import.table.isEmpty(); }
 
@@ -194,13 +217,15 @@ private:
     void checkListedTables() const;
     void deferChecks();
     void beginSession();
-    bool isEmptyAt(const QString &place);
+    bool isEmpty(const QStringList &schemas);
     bool readMore();
     void take(const SqlPiece &piece);
     void runStatement(const Statement &statement);
     void runBatchAgain(int runs);
     bool isLeftOut(const Statement &statement);
     bool isMeantElsewhere(const Statement &statement);
+    bool isForCounter(const FilledTable &filled, const Statement &statement) const;
+    bool isMeantForChanged(const Statement &statement);
     void runGathered();
     void runJoined(const MergedStatement &joined);
     void runInsert(QByteArrayView text, const Statement &statement, qint64 rows);
@@ -213,7 +238,8 @@ private:
     QByteArray intoTable(QByteArrayView statement) const;
     QByteArray settingForTable(QByteArrayView statement) const;
     bool canRollBack(const QString &table);
-    bool leavesNumbers(const QByteArray &inserts);
+    bool addsToRows(const QByteArray &inserts);
+    bool hasTriggers(const TableName &table);
     bool canTakeBack(const StatementEffect &effect);
     void noteRows(QByteArrayView statement, qint64 rows);
     void noteTransaction(qint64 line);
@@ -243,7 +269,7 @@ private:
     QList<std::pair<QByteArray, Statement>> m_batch; // one of those, as far as it has run
     QHash<QString, qint64> m_rows; // by table
     QHash<QString, bool> m_canRollBack; // likewise
-    QHash<QString, QList<ColumnSummary>> m_columns; // likewise, by ScriptObjects
+    QHash<QString, Filled> m_filled; // likewise, by ScriptObjects
 
     ScriptTrail m_trail;
     std::optional<SchemaPath> m_path;
@@ -259,6 +285,7 @@ private:
     bool m_stopsOnError = false;
     bool m_rollsBackOnError = false;
     bool m_hasFailed = false; // a statement of the text that the server's client would send at once
+    bool m_leavesChangesOut = false; // to what was there before the script
     QStringList m_refusedDatabases;
     bool m_isAstray = false; // since the script means one of those
     bool m_hasChangedOld = false; // in the open transaction: rows from before the script
@@ -349,14 +376,8 @@ void ScriptImportRun::deferChecks()
         m_session.execute(u"SET CONSTRAINTS ALL DEFERRED"_s);
 }
 
-// Whether no table is there to which a name without a schema could lead.
-bool ScriptImportRun::isEmptyAt(const QString &place)
+bool ScriptImportRun::isEmpty(const QStringList &schemas)
 {
-    if (place.isEmpty())
-        return false;
-    const QStringList schemas = m_import.schema.isEmpty()
-        ? m_import.catalog->userSchemas(m_session, m_session.state().database)
-        : QStringList(place);
     return m_import.catalog->objects(m_session, schemas, {ObjectKind::Table, ObjectKind::View})
         .isEmpty();
 }
@@ -370,7 +391,13 @@ void ScriptImportRun::beginSession()
     else if (canDoWithoutChecks(m_import, m_look))
         m_hasChecksOff = switchChecksOff(m_import.row, m_session, m_notes);
     const QString place = firstPlace(m_import, m_session);
-    m_trail.enterDatabase(place, isEmptyAt(place));
+    // Wherever a name without a schema could lead.
+    const auto schemas = [&] {
+        return m_import.schema.isEmpty()
+            ? m_import.catalog->userSchemas(m_session, m_session.state().database)
+            : QStringList(place);
+    };
+    m_trail.enterDatabase(place, !place.isEmpty() && isEmpty(schemas()));
     if (m_import.schema.isEmpty())
         return;
     if (isPostgresFamilyType(dialect())) {
@@ -457,6 +484,11 @@ void ScriptImportRun::take(const SqlPiece &piece)
 {
     if (piece.kind == PieceKind::Comment || piece.kind == PieceKind::CopyData)
         return; // data that is left over belongs to a COPY that failed
+    if (const qsizetype end = endOfUse(dialect(), m_splitter.text(piece)); end >= 0) {
+        take({.start = piece.start, .length = end});
+        take({.start = piece.start + end, .length = piece.length - end});
+        return;
+    }
     const QByteArrayView text = m_splitter.text(piece);
     // Dumps write a few lines about each object in front of it.
     const qsizetype code = text.size() - stripLeadingComments(dialect(), text).size();
@@ -487,6 +519,8 @@ void ScriptImportRun::take(const SqlPiece &piece)
 void ScriptImportRun::runStatement(const Statement &statement)
 {
     const std::optional<FilledTable> filled = filledTable(dialect(), statement.text);
+    if (filled && (isForCounter(*filled, statement) || isMeantForChanged(statement)))
+        return;
     const bool isInsert = filled && filled->hasValues;
     if (isInsert && statement.text.size() <= joinedBytes) {
         m_gathered.append(statement);
@@ -556,6 +590,27 @@ bool ScriptImportRun::isMeantElsewhere(const Statement &statement)
     return true;
 }
 
+// Of SQLite, whose dumps fill it like a table.
+bool ScriptImportRun::isForCounter(const FilledTable &filled, const Statement &statement) const
+{
+    const QByteArrayView name = statement.text.sliced(filled.start, filled.length);
+    return fillsTable() && !m_look.filledTables.contains(QString::fromUtf8(name));
+}
+
+// Once a change to old rows was left out, new ones may stand for them: they would be there twice.
+bool ScriptImportRun::isMeantForChanged(const Statement &statement)
+{
+    if (!m_leavesChangesOut)
+        return false;
+    const StatementEffect effect = effectOf(dialect(), statement.text);
+    if (!m_trail.fillsOld(effect))
+        return false;
+    m_notes.log(u"Left out: "_s + beginningOf(dialect(), statement.text));
+    m_trail.noteFailure(effect);
+    ++m_tally.leftOut;
+    return true;
+}
+
 void ScriptImportRun::runGathered()
 {
     if (m_gathered.isEmpty())
@@ -595,7 +650,7 @@ void ScriptImportRun::runJoined(const MergedStatement &joined)
     const bool sharesText = std::any_of(
         first, first + joined.count, [](const Statement &statement) { return statement.goesOn; });
     // A table that cannot roll back would keep the rows before a bad one, and get them twice.
-    if (sharesText || (isMySqlType(dialect()) && !canRollBack(name)) || leavesNumbers(sql)) {
+    if (sharesText || (isMySqlType(dialect()) && !canRollBack(name)) || addsToRows(sql)) {
         runEach();
         return;
     }
@@ -642,11 +697,15 @@ void ScriptImportRun::runJoined(const MergedStatement &joined)
 QByteArray ScriptImportRun::intoTable(QByteArrayView statement) const
 {
     const FilledTable table = filledTable(dialect(), statement).value_or(FilledTable());
+    const QByteArrayView rest = statement.sliced(table.start + table.length);
     QByteArray sql;
     sql.reserve(statement.size() + 100);
     sql.append(statement.first(table.start));
     sql.append(qualifyName(dialect(), m_import.schema, m_import.table).toUtf8());
-    sql.append(statement.sliced(table.start + table.length));
+    // The columns may have another order here than in the table that the script makes.
+    if (table.hasValues && !m_look.columns.isEmpty() && !rest.trimmed().startsWith('('))
+        sql.append(" (" + m_look.columns.join(", "_L1).toUtf8() + ") ");
+    sql.append(rest);
     return sql;
 }
 
@@ -692,6 +751,8 @@ void ScriptImportRun::runInsert(QByteArrayView text, const Statement &statement,
 
 void ScriptImportRun::runCopy(const Statement &statement)
 {
+    if (isMeantForChanged(statement))
+        return;
     m_tally.line = statement.line;
     leadFill(statement.text);
     const QByteArray text = fillsTable() ? intoTable(statement.text) : statement.text.toByteArray();
@@ -757,7 +818,8 @@ void ScriptImportRun::runPlain(const Statement &statement)
     if (changesOld && m_trail.isBroken()) {
         m_notes.log(u"Left out: "_s + beginning);
         m_trail.noteFailure(effect);
-        if (m_trail.mustGoOn())
+        m_leavesChangesOut = m_trail.mustGoOn();
+        if (m_leavesChangesOut)
             ++m_tally.leftOut;
         else
             m_tally.stop = ScriptTally::Danger;
@@ -771,8 +833,9 @@ void ScriptImportRun::runPlain(const Statement &statement)
     const QString text = QString::fromUtf8(statement.text);
     const std::optional<QString> created
         = m_import.row.isFile ? std::nullopt : extractCreatedDatabaseName(dialect, statement.text);
-    const std::optional<QString> entered
-        = created ? m_import.rules->databaseToEnter(m_session, dialect, text) : std::nullopt;
+    const std::optional<QString> entered = created && !namesDatabase(dialect, m_look, *created)
+        ? m_import.rules->databaseToEnter(m_session, dialect, text)
+        : std::nullopt;
     const QString takenAlong = takenAlongBy(effect, statement);
     const bool changesHalf = m_hasChangedOld || (changesOld && canTakeBack(effect));
     const SessionState before = m_session.state();
@@ -782,8 +845,10 @@ void ScriptImportRun::runPlain(const Statement &statement)
             m_session.run({.bytes = statement.text}, sink);
     } catch (const EngineError &error) {
         m_notes.endStatement();
-        // A script that changes more may go on in an old database only to bring others back.
-        const bool mayGoOn = m_look.onlyAdds || m_trail.owesDatabases();
+        // A script that changes more may go on in an old database only to bring others back, or
+        // where nothing is.
+        const bool mayGoOn = m_look.onlyAdds || m_trail.owesDatabases()
+            || (created && !m_import.catalog->readsWhereItStands() && isEmpty({*created}));
         if (!created || !mayGoOn || !m_import.rules->isDatabaseThere(m_session, *created, error)) {
             const bool isUndone = m_import.rules->isUndoneWithTransaction(info)
                 && info.role != StatementRole::Transaction;
@@ -811,19 +876,21 @@ void ScriptImportRun::runPlain(const Statement &statement)
         m_notes.log(u"Dropped with it: "_s + takenAlong);
     ++m_tally.ran;
     m_canRollBack.clear();
-    m_columns.clear();
+    m_filled.clear();
     followEffect(effect, info, before, statement.end);
     if (m_path)
         m_path->follow(m_session, effect, statement.text);
     m_hasChangedOld = changesHalf;
+    const qint64 begun = m_tally.transactionLine;
     noteTransaction(statement.line);
+    if (begun > 0 && m_tally.transactionLine == 0 && info.verb == "ROLLBACK"_L1)
+        m_tally.takenBackLine = begun;
     confirm(statement);
     m_isAstray &= !entered;
     if (entered)
         enter(*entered, statement.line);
     else if (created && *created != before.database)
-        m_notes.log(u"%1 is no new, empty database: the import does not enter it by itself."_s.arg(
-            *created));
+        m_notes.log(u"Still in database %1."_s.arg(before.database));
 }
 
 // `before`: the session as it was then. `end`: of the statement.
@@ -968,7 +1035,7 @@ void ScriptImportRun::enter(const QString &database, qint64 line)
     m_notes.log(u"Now in database %1."_s.arg(database));
     m_tally.transactionLine = 0;
     m_canRollBack.clear();
-    m_columns.clear();
+    m_filled.clear();
     beginSession();
 }
 
@@ -990,9 +1057,10 @@ bool ScriptImportRun::canRollBack(const QString &table)
     return can;
 }
 
-// Whether the server numbers the rows, by which later ones may name them. In a list it may leave
-// numbers out, and a list that is refused uses them up.
-bool ScriptImportRun::leavesNumbers(const QByteArray &inserts)
+// Whether the server gives the rows something by itself, such as a number by which later ones may
+// name them. In a list it may leave numbers out, one that is refused uses them up, and PostgreSQL's
+// triggers see all of a list at once.
+bool ScriptImportRun::addsToRows(const QByteArray &inserts)
 {
     if (!isMySqlType(dialect()) && !isPostgresFamilyType(dialect()))
         return false;
@@ -1000,16 +1068,38 @@ bool ScriptImportRun::leavesNumbers(const QByteArray &inserts)
     if (tables.isEmpty() || m_session.state().transaction == TransactionState::Failed)
         return true;
     const QString key = m_trail.objects().keyOf(tables.first());
-    if (!m_columns.contains(key)) {
+    if (!m_filled.contains(key)) {
         const TableName table{m_trail.objects().schemaOf(tables.first()), tables.first().name};
         QList<ColumnSummary> columns = m_import.catalog->columns(m_session, {table}).value(0);
         columns.removeIf([](const ColumnSummary &column) { return column.isHidden; });
-        m_columns.insert(key, columns);
+        m_filled.insert(key, {columns, hasTriggers(table)});
     }
-    const QList<ColumnSummary> columns = m_columns.value(key);
-    const auto numbered = std::ranges::find_if(columns, &ColumnSummary::isAutomatic);
-    return numbered != columns.end()
-        && !givesColumn(dialect(), inserts, numbered->name, numbered - columns.begin());
+    const Filled &filled = m_filled[key];
+    const auto adds = [&](const ColumnSummary &column) {
+        const bool isCalled = column.defaultValue && column.defaultValue->contains(u'(');
+        if (!column.isAutomatic && !isCalled)
+            return false;
+        const qsizetype place
+            = placeOfValue(dialect(), inserts, column.name, &column - filled.columns.constData());
+        return place < 0
+            || (column.isAutomatic && isMySqlType(dialect())
+                && leavesNumber(dialect(), inserts, place));
+    };
+    return filled.hasTriggers || std::ranges::any_of(filled.columns, adds);
+}
+
+// Or rules.
+bool ScriptImportRun::hasTriggers(const TableName &table)
+{
+    if (!isWholePostgres(m_import.row))
+        return false;
+    const auto found = m_session.query(
+        u"SELECT 1 FROM pg_catalog.pg_class c JOIN pg_catalog.pg_namespace n "
+        "ON n.oid = c.relnamespace WHERE n.nspname = %1 AND c.relname = %2 AND (c.relhasrules "
+        "OR EXISTS (SELECT 1 FROM pg_catalog.pg_trigger WHERE tgrelid = c.oid "
+        "AND NOT tgisinternal))"_s.arg(textLiteral(dialect(), table.schema),
+                                       textLiteral(dialect(), table.name)));
+    return found->rowCount() > 0;
 }
 
 // A table of MyISAM keeps what was done to it, so its other half is better done too.
@@ -1089,7 +1179,7 @@ void ScriptImportRun::fail(const EngineError &error, QByteArrayView text, qint64
     m_wantsChecks |= m_hasChecksOff && isPostgresFamilyType(dialect())
         && effect.kind == StatementEffect::Makes && effect.objects.value(0).type == "TABLE";
     m_tally.ran += count;
-    if (isAboutRights(dialect(), text)) {
+    if (isAboutRights(dialect(), text) && !isMisspelt(dialect(), error)) {
         m_tally.refused += count;
     } else {
         m_tally.failed += count;
@@ -1138,18 +1228,24 @@ void ScriptImportRun::tellOfOrphans()
         const bool isTouched = m_trail.hasTouched(key.fromTable) || m_trail.hasTouched(key.toTable);
         return isTouched && (m_hasChecksOff || !isOwn);
     };
-    QStringList tables;
+    Orphans orphans;
     m_notes.beginStatement(u"Looking for rows without a parent"_s);
     try {
-        tables
-            = tablesWithOrphans(m_session, dialect(), *m_import.catalog, m_databases, isConcerned);
+        orphans = findOrphans(m_session, dialect(), *m_import.catalog, m_databases, isConcerned);
     } catch (const EngineError &error) {
         // A key that leads to no key cannot be checked; and the script itself has run by now.
         m_notes.log(u"The foreign keys were not checked: "_s + error.message);
     }
     m_notes.endStatement();
-    if (!tables.isEmpty()) {
-        m_notes.log(u"These tables have rows without a parent: %1"_s.arg(tables.join(", "_L1)));
+    if (!orphans.tables.isEmpty()) {
+        m_notes.log(
+            u"These tables have rows without a parent: %1"_s.arg(orphans.tables.join(", "_L1)));
+    }
+    if (!orphans.keys.isEmpty()) {
+        m_notes.log(u"These foreign keys lead to no table: %1"_s.arg(orphans.keys.join(", "_L1)));
+        // The server would have refused them, had the import not switched its checks off.
+        if (!m_look.switchesChecks)
+            m_tally.failed += orphans.keys.size();
     }
 }
 

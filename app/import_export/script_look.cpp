@@ -11,6 +11,7 @@
 #include "sql/script.h"
 #include "sql/sqlcmd.h"
 #include "sql/sqlplus.h"
+#include "sql/table_text.h"
 
 #include <QByteArrayMatcher>
 
@@ -95,7 +96,7 @@ static qsizetype commandIn(const Dialect &dialect, const SqlPiece &piece, QByteA
     const qsizetype start = code.start();
     if (isSqliteType(dialect))
         return code.isMark('.') ? start : -1;
-    if (code.keyword() == "USE") { // it ends with its line, unless a ";" stands there
+    if (code.keyword() == "USE") {
         code.next();
         return code.next() ? start : -1;
     }
@@ -188,6 +189,20 @@ static QString listedTable(const Dialect &dialect, QByteArrayView insert)
     return {};
 }
 
+// That rows without names of columns fill, where the servers' own dumps have such rows.
+static QStringList columnsOf(const Dialect &dialect, QByteArrayView createTable)
+{
+    if (isSqlServerType(dialect) || isOracleType(dialect))
+        return {};
+    const TableText table(dialect, QString::fromUtf8(createTable));
+    QStringList names;
+    for (const TableTextColumn &column : table.columns) {
+        if (!isSqliteType(dialect) || !column.has(ClauseKind::Generated))
+            names.append(column.clause(ClauseKind::Name));
+    }
+    return table.isUnderstood() ? names : QStringList();
+}
+
 // How the session will read on behind a statement that says so.
 static Dialect behind(const Dialect &start, Dialect dialect, QByteArrayView statement)
 {
@@ -263,6 +278,7 @@ private:
     Dialect m_reading; // as the session will read what comes
     QByteArray m_deceptive; // the encoding of the texts to come, see deceptiveEncoding()
     QSet<QByteArray> m_tables;
+    QHash<QString, QStringList> m_columns; // by ScriptObjects
     ScriptObjects m_objects;
     bool m_hasKeys = false; // foreign ones
     bool m_hasTriggers = false;
@@ -305,6 +321,11 @@ void ScriptReading::take(const SqlPiece &piece)
 {
     if (piece.kind == PieceKind::Comment || piece.kind == PieceKind::CopyData)
         return;
+    if (const qsizetype end = endOfUse(m_reading, m_splitter.text(piece)); end >= 0) {
+        take({.start = piece.start, .length = end});
+        take({.start = piece.start + end, .length = piece.length - end});
+        return;
+    }
     const QByteArrayView statement = m_splitter.text(piece);
     const qint64 line = m_splitter.line(piece);
     if (isOracleType(m_dialect)) {
@@ -345,7 +366,10 @@ void ScriptReading::take(const SqlPiece &piece)
         return;
     }
     if (piece.kind == PieceKind::Statement) {
-        noteEffect(effectOf(m_reading, statement), line, piece.start + piece.length);
+        const StatementEffect effect = effectOf(m_reading, statement);
+        noteEffect(effect, line, piece.start + piece.length);
+        if (effect.kind == StatementEffect::Makes && effect.objects.value(0).type == "TABLE")
+            m_columns[m_objects.keyOf(effect.objects.first())] = columnsOf(m_reading, statement);
         m_look.switchesChecks |= switchesChecks(statement);
     }
     m_reading = behind(m_dialect, m_reading, statement);
@@ -403,8 +427,11 @@ void ScriptReading::noteFilled(QByteArrayView statement, const FilledTable &fill
         return;
     const StatementEffect effect = effectOf(m_reading, statement);
     noteEffect(effect, line, 0);
-    if (!isNew)
+    const bool isCounter = effect.kind == StatementEffect::Nothing; // of SQLite
+    if (!isNew || isCounter)
         return;
+    if (m_look.filledTables.isEmpty() && !effect.objects.isEmpty())
+        m_look.columns = m_columns.value(m_objects.keyOf(effect.objects.first()));
     m_look.fillsOldTables |= !isOwn(effect);
     m_tables.insert(name);
     m_look.filledTables.append(QString::fromUtf8(name));
@@ -422,6 +449,7 @@ void ScriptReading::noteEffect(const StatementEffect &effect, qint64 line, qint6
         || effect.kind == StatementEffect::Makes || effect.kind == StatementEffect::Fills
         || (effect.kind == StatementEffect::Extends && (effect.objects.isEmpty() || isOwn(effect)));
     m_hasKeys |= effect.makesKey;
+    m_hasTriggers |= effect.checksLate;
     for (const NamedObject &object : effect.objects) {
         const QString key = m_objects.keyOf(object);
         if (effect.kind == StatementEffect::Drops)
@@ -429,7 +457,7 @@ void ScriptReading::noteEffect(const StatementEffect &effect, qint64 line, qint6
         if (effect.kind != StatementEffect::Makes && !effect.replaces)
             continue;
         m_look.fates[key].made = end + 1;
-        m_hasTriggers |= object.type == "TRIGGER";
+        m_hasTriggers |= object.type == "TRIGGER" || object.type == "RULE";
     }
     m_objects.follow(effect);
 }

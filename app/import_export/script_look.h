@@ -12,6 +12,8 @@
 struct ScriptLook
 {
     QStringList filledTables; // as the script names them, each once
+    // As it writes them: those of the first table that it makes and fills, where rows name none.
+    QStringList columns;
     // The script makes objects and fills them, and does nothing else.
     bool onlyAdds = true;
     bool fillsOldTables = false; // others than those that it makes itself

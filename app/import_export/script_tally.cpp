@@ -46,6 +46,10 @@ TransferEnd ScriptTally::end() const
             end.kind = TransferEnd::Success;
             end.key = u"sql_file_executed_success"_s;
         }
+        if (takenBackLine > 0) {
+            parts.append(
+                u"The script itself rolled back its changes since line %1."_s.arg(takenBackLine));
+        }
         if (failed == 0 && leftOut == 0 && refused > 0) {
             parts.append(refused == 1 ? u"1 statement about owners, rights or settings was "
                                         "refused."_s

@@ -19,6 +19,7 @@ struct ScriptTally
     qint64 refused = 0; // of those that only were about rights
     qint64 leftOut = 0; // behind an error in the same text
     qint64 transactionLine = 0; // where the script opened its transaction; 0: there is none
+    qint64 takenBackLine = 0; // likewise of the last one that a ROLLBACK of the script has ended
     bool isUndone = false; // what the lost statement had begun
     Stop stop = None;
 

@@ -11,16 +11,41 @@ bool ScriptTrail::changesOld(const StatementEffect &effect, qint64 end) const
     const auto isSafe = [&](const NamedObject &object) {
         if (m_objects.isTemporary(object) && !m_objects.isView(object))
             return true; // it would go with the session
-        const bool isTable = object.type == "TABLE";
-        const bool mayHoldOld = m_copiesRows && (isTable || object.type == "DATABASE");
-        const bool isNew
-            = isTable && !m_objects.isView(object) && m_objects.schemaOf(object) == m_newPlace;
-        return !mayHoldOld
-            && (isNew || m_objects.isOwn(object)
-                || m_look.isMadeAnew(m_objects.keyOf(object), end));
+        if (object.schema == "pg_catalog"_L1)
+            return true; // settings of the server
+        const bool mayHoldOld
+            = m_copiesRows && (object.type == "TABLE" || object.type == "DATABASE");
+        return !mayHoldOld && (isNew(object) || m_look.isMadeAnew(m_objects.keyOf(object), end));
     };
     return effect.dropsMore || effect.objects.isEmpty()
         || !std::ranges::all_of(effect.objects, isSafe);
+}
+
+// It came by the script, or into a place where nothing was.
+bool ScriptTrail::isNew(const NamedObject &object) const
+{
+    return m_objects.isOwn(object)
+        || (object.type == "TABLE" && !m_objects.isView(object)
+            && m_objects.schemaOf(object) == m_newPlace);
+}
+
+// Partitions that dumps attach hold no old rows, whatever the tables are called.
+bool ScriptTrail::altersNew(const StatementEffect &effect) const
+{
+    const bool isAltered
+        = effect.kind == StatementEffect::Extends || effect.kind == StatementEffect::Changes;
+    return isAltered && !effect.objects.isEmpty()
+        && std::ranges::all_of(effect.objects + effect.others,
+                               [this](const NamedObject &object) { return isNew(object); });
+}
+
+bool ScriptTrail::fillsOld(const StatementEffect &effect) const
+{
+    return effect.kind == StatementEffect::Fills
+        && std::ranges::any_of(effect.objects, [this](const NamedObject &object) {
+               return !isNew(object) && !m_objects.isTemporary(object)
+                   && !m_emptied.contains(m_objects.keyOf(object));
+           });
 }
 
 // One without a name stands for whatever it may be.
@@ -52,8 +77,8 @@ void ScriptTrail::noteRun(const StatementEffect &effect, qint64 end)
         m_emptied += keysOf(effect);
     else if (effect.kind == StatementEffect::Fills && effect.copiesRows)
         m_emptied -= keysOf(effect);
+    m_copiesRows |= effect.copiesRows && !altersNew(effect);
     m_objects.follow(effect);
-    m_copiesRows |= effect.copiesRows;
     m_hasTemporary |= !effect.objects.isEmpty() && m_objects.isTemporary(effect.objects.first());
     const bool isOwn = effect.kind == StatementEffect::Drops
         || (effect.kind == StatementEffect::Makes && !effect.mayBeThere);

@@ -17,6 +17,8 @@ public:
     // Whether the statement that ends at this byte of the script may delete or change something
     // old. What it drops and makes anew is not lost, as long as no rows were to be copied.
     bool changesOld(const StatementEffect &effect, qint64 end) const;
+    // Whether it adds rows to a table that has kept its old ones.
+    bool fillsOld(const StatementEffect &effect) const;
     // Whether something has failed that the script may rely on.
     bool isBroken() const { return m_isBroken; }
     // Whether rows may lie in a temporary table alone, which would not outlast the run, or the
@@ -39,6 +41,8 @@ public:
 
 private:
     QSet<QString> keysOf(const StatementEffect &effect) const;
+    bool isNew(const NamedObject &object) const;
+    bool altersNew(const StatementEffect &effect) const;
 
     const ScriptLook &m_look;
     ScriptObjects m_objects;

@@ -228,33 +228,42 @@ std::optional<FilledTable> filledTable(const Dialect &dialect, QByteArrayView st
     return !isCopy || code.keyword() == "FROM" ? std::optional(table) : std::nullopt;
 }
 
-bool givesColumn(const Dialect &dialect, QByteArrayView insert, const QString &column,
-                 qsizetype place)
+qsizetype placeOfValue(const Dialect &dialect, QByteArrayView insert, const QString &column,
+                       qsizetype place)
 {
     ByteReader code(dialect, unitsOf(insert));
     bool hasList = false;
-    bool isListed = false;
     for (qsizetype at = 0; code.next() && code.keyword() != "VALUES";) {
         hasList |= code.isMark('(');
         at += code.isMark(',');
         if (hasList && isName(code)
-            && unquotedName(toString(code.text())).compare(column, Qt::CaseInsensitive) == 0) {
-            isListed = true;
-            place = at;
-        }
+            && unquotedName(toString(code.text())).compare(column, Qt::CaseInsensitive) == 0)
+            return at;
     }
-    if (hasList && !isListed)
-        return false;
-    if (insert.indexOf("NULL") < 0 && insert.indexOf("null") < 0)
-        return true;
+    if (hasList)
+        return -1;
+    // Rows may be shorter than their table.
+    for (qsizetype at = 0; code.next() && !code.isMark(')');) {
+        at += code.isMark(',');
+        if (at == place)
+            return place;
+    }
+    return -1;
+}
+
+bool leavesNumber(const Dialect &dialect, QByteArrayView insert, qsizetype place)
+{
+    ByteReader code(dialect, unitsOf(insert));
+    while (code.next() && code.keyword() != "VALUES") { }
     for (qsizetype at = 0; code.next();) {
         if (code.isMark('('))
             at = 0;
         at += code.isMark(',');
-        if (at == place && code.keyword() == "NULL")
-            return false;
+        if (at == place
+            && (code.keyword() == "NULL" || isOneOf(code.text(), {"0", "'0'", "''", "\"\""})))
+            return true;
     }
-    return true;
+    return false;
 }
 
 template <class Unit>

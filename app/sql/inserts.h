@@ -33,10 +33,13 @@ struct FilledTable
 // Of INSERT, REPLACE and COPY ... FROM, told by their heads alone; none for anything else.
 std::optional<FilledTable> filledTable(const Dialect &dialect, QByteArrayView statement);
 
-// Whether each row of an INSERT of literals brings a value for the column. `place`: where that
-// stands among those of the table.
-bool givesColumn(const Dialect &dialect, QByteArrayView insert, const QString &column,
-                 qsizetype place);
+// Where each row of an INSERT of literals has its value for a column, which has this place in its
+// table; -1: nowhere.
+qsizetype placeOfValue(const Dialect &dialect, QByteArrayView insert, const QString &column,
+                       qsizetype place);
+
+// Whether a row has nothing there but what MySQL replaces by the next number.
+bool leavesNumber(const Dialect &dialect, QByteArrayView insert, qsizetype place);
 
 // The rows that an INSERT ... VALUES lists; 1 for any other statement.
 qsizetype countInsertRows(const Dialect &dialect, QStringView statement);

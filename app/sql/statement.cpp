@@ -377,6 +377,19 @@ std::optional<QString> extractCreatedDatabaseName(const Dialect &dialect, QByteA
     return createdDatabaseName(dialect, unitsOf(statement));
 }
 
+bool namesDatabase(const Dialect &dialect, QStringView script, const QString &database)
+{
+    if (!isMySqlType(dialect) && !isSqlServerType(dialect))
+        return false; // what stands there is a schema
+    CodeReader<char16_t> code(dialect, unitsOf(script));
+    while (code.next()) {
+        const bool isHere = unquotedName(toString(code.text())) == database;
+        if (isHere && code.next() && code.isMark('.') && code.next() && !code.isMark('*'))
+            return true; // wiki.* is for rights
+    }
+    return false;
+}
+
 std::optional<QString> copiedDatabaseName(const Dialect &dialect, QStringView statement)
 {
     if (!extractCreatedDatabaseName(dialect, statement))

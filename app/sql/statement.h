@@ -36,6 +36,9 @@ bool mayWrite(const StatementInfo &info);
 std::optional<QString> extractCreatedDatabaseName(const Dialect &dialect, QStringView statement);
 std::optional<QString> extractCreatedDatabaseName(const Dialect &dialect, QByteArrayView statement);
 
+// Whether the text writes a database in front of something that is in it.
+bool namesDatabase(const Dialect &dialect, QStringView script, const QString &database);
+
 // What a CREATE DATABASE fills the new one with: the name of another, or "" for files and the like.
 // None when it begins empty.
 std::optional<QString> copiedDatabaseName(const Dialect &dialect, QStringView statement);

@@ -885,6 +885,13 @@ void TestDatabaseAdapter::goesOnInACreatedDatabase()
     QVERIFY(refused[0].error);
     server.look(u"SELECT * FROM t1"_s, name);
 
+    if (engine == "mariadb"_L1) {
+        const QString archive = u"CREATE DATABASE %1_2; CREATE TABLE %1_2.t1 AS SELECT 1 AS a; "
+                                "INSERT INTO t1 VALUES (7)"_s.arg(name);
+        QVERIFY(!awaited(adapter->run(archive)).last().error);
+        QCOMPARE(server.look(u"SELECT * FROM t1"_s, name), u"7\n"_s);
+    }
+
     // The service session stands in it, which must not keep the user from dropping it.
     awaited(adapter->queryIn(name, u"SELECT 1"_s));
     awaited(adapter->useDatabase(server.database()));

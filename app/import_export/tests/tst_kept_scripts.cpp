@@ -186,6 +186,39 @@ void TestKeptScripts::keepsWhatTheClientKeeps_data()
         "INSERT IGNORE INTO orders VALUES (8, 77, 1), (9, 1, 1);", success);
     row("rows that a trigger fills", all, "INSERT INTO orders (id, customer) VALUES (9, 3);",
         success);
+    row("numbers in a text", {"postgresql"},
+        "CREATE SEQUENCE no;\nCREATE TABLE bill (code text DEFAULT 'B' || nextval('no'), a int "
+        "UNIQUE);\nINSERT INTO bill (a) VALUES (1);\nINSERT INTO bill (a) VALUES (1);\n"
+        "INSERT INTO bill (a) VALUES (2);",
+        "1 of 5 statements failed.");
+    row("a zero that stands for a number", {"mariadb"},
+        "CREATE TABLE bill (id INT AUTO_INCREMENT PRIMARY KEY, a INT UNIQUE);\n"
+        "INSERT INTO bill VALUES (0, 1);\nINSERT INTO bill VALUES (0, 1);\n"
+        "INSERT INTO bill VALUES (0, 2);\nINSERT INTO bill VALUES (0, 3);",
+        "1 of 5 statements failed.");
+    row("a trigger that counts the rows", {"postgresql"},
+        "CREATE TABLE counts (a int);\nCREATE FUNCTION count_items() RETURNS trigger LANGUAGE "
+        "plpgsql AS $$ BEGIN INSERT INTO counts SELECT count(*) FROM item; RETURN new; END; $$;\n"
+        "CREATE TRIGGER c AFTER INSERT ON item FOR EACH ROW EXECUTE FUNCTION count_items();\n"
+        "INSERT INTO item VALUES (4, 3);\nINSERT INTO item VALUES (5, 3);",
+        success);
+    row("a rule that fills a log", {"postgresql"},
+        "CREATE TABLE a (id int PRIMARY KEY);\nCREATE TABLE b (a int REFERENCES a);\n"
+        "CREATE TABLE log (a int);\n"
+        "CREATE RULE r AS ON INSERT TO a DO ALSO INSERT INTO log VALUES (new.id);\n"
+        "INSERT INTO a VALUES (1);",
+        success);
+    row("a key that is checked late", {"postgresql"},
+        "CREATE TABLE a (id int PRIMARY KEY);\n"
+        "CREATE TABLE b (a int REFERENCES a, place int UNIQUE DEFERRABLE);\n"
+        "INSERT INTO a VALUES (1);\nINSERT INTO b VALUES (1, 1);\nINSERT INTO b VALUES (1, 1);",
+        "1 of 5 statements failed.");
+    stops("a setting without its end", {"postgresql", "mariadb"},
+          "SET NAMES 'utf8'\nCREATE TABLE kept AS SELECT * FROM item;\nDELETE FROM item;", 1, 3);
+    row("a key that leads to no table", {"mariadb"},
+        "CREATE TABLE review (a INT, FOREIGN KEY (a) REFERENCES itm (id));\n"
+        "INSERT INTO customer VALUES (4, 'Dee');",
+        "1 of 2 statements failed.", true);
     row("a dump over older rows", {"mariadb"}, "--skip-comments", success);
     row("a dump over older rows", {"postgresql"}, "--clean", success);
     row("a dump over itself", {"postgresql"}, "--inserts", " statements failed.");

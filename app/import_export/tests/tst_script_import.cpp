@@ -26,10 +26,12 @@ private Q_SLOTS:
     void staysInItsSchema_data();
     void staysInItsSchema();
     void entersNoOldDatabase();
+    void bringsNoRowsTwice();
     void tellsOfRowsWithoutParents();
     void keepsTheNumbersOfTheServer();
     void letsOldTriggersRun();
     void fillsOneTable();
+    void fillsATableByTheNamesOfItsColumns();
     void fillsATableForAnOrdinaryRole();
     void leavesADatabaseInMemoryAsItWas();
     void sendsNothingTwice();
@@ -131,6 +133,11 @@ void TestScriptImport::tellsWhatHappened_data()
             "The script did not end its transaction. Its changes since line 2 were rolled back.");
     }
     for (const char *engine : {"postgresql", "mariadb", "sqlite"}) {
+        row("a ROLLBACK", engine,
+            "CREATE TABLE t (a INT);\nBEGIN;\nINSERT INTO t VALUES (1);\nROLLBACK; -- due to "
+            "errors",
+            "",
+            "[sql_file_executed_success]The script itself rolled back its changes since line 2.");
         row("an error where nothing was there before", engine,
             "CREATE TABLE IF NOT EXISTS a (a INT PRIMARY KEY);\nDELETE FROM a;\n"
             "INSERT INTO a VALUES (1), (1);\nCREATE TABLE IF NOT EXISTS t (a INT PRIMARY KEY);\n"
@@ -471,7 +478,7 @@ void TestScriptImport::staysInItsSchema_data()
     row("within a transaction",
         "CREATE TABLE here (a int);\nBEGIN;\nDROP TABLE IF EXISTS orders;\nROLLBACK;\n"
         "INSERT INTO here VALUES (length(nice()::text));\nDROP TABLE IF EXISTS orders;",
-        success);
+        "[sql_file_executed_success]The script itself rolled back its changes since line 2.");
     row("behind a failed transaction",
         "BEGIN;\nINSERT INTO orders VALUES (6);\nCOMMIT;\nINSERT INTO orders VALUES (7);",
         "3 of 4 statements failed.");
@@ -480,6 +487,8 @@ void TestScriptImport::staysInItsSchema_data()
         "DROP TABLE t;",
         success);
     row("a block", "DO $$ BEGIN DELETE FROM orders; END $$;", "1 of 1 statement failed.");
+    row("a block that adds", "DO $$ BEGIN INSERT INTO orders VALUES (6); END $$;",
+        "1 of 1 statement failed.");
     row("a block that names another schema", "DO $$ BEGIN DELETE FROM public.orders; END $$;",
         "refused: Line 1 names schema public, and this import is for schema sales alone. Change "
         "the name there, or import the script into the database.");
@@ -559,6 +568,18 @@ void TestScriptImport::entersNoOldDatabase()
                           + name + ".orders;")),
              "1 of 2 statements failed. Stopped before line 3, which changes what was there before "
              "the import.");
+    const QString other = archive + "_other";
+    QCOMPARE(import(*adapter,
+                    write("CREATE DATABASE " + other.toUtf8() + ";\nCREATE TABLE " + other.toUtf8()
+                          + ".orders AS SELECT 7 AS id;\nINSERT INTO orders VALUES (8);")),
+             "[sql_file_executed_success]");
+    QCOMPARE(server.look("SELECT id FROM orders"), "8\n");
+    const QString empty = server.anotherDatabase();
+    QCOMPARE(import(*adapter,
+                    write("CREATE DATABASE " + empty.toUtf8() + ";\nUSE " + empty.toUtf8()
+                          + "\nDROP TABLE IF EXISTS t;\nCREATE TABLE t (a INT);")),
+             "[sql_file_executed_success]");
+    QCOMPARE(server.look("SHOW TABLES", empty), "t\n");
     TestEngine copied("postgresql");
     const QString source = copied.anotherDatabase();
     for (const QString &database : {copied.database(), source})
@@ -574,6 +595,21 @@ void TestScriptImport::entersNoOldDatabase()
     QCOMPARE(import(*adapter, write("CREATE DATABASE " + name + ";\nCREATE TABLE more (a INT);")),
              "[sql_file_executed_success]");
     QCOMPARE(server.look("SELECT COUNT(*) FROM more", archive).trimmed(), "0");
+}
+
+// The old ones stay behind an error, so those that were to take their place are left out too.
+void TestScriptImport::bringsNoRowsTwice()
+{
+    for (const char *engine : {"postgresql", "mariadb", "sqlite"}) {
+        const TestEngine server(engine);
+        server.look("CREATE TABLE fee (a INT); INSERT INTO fee VALUES (1)");
+        QCOMPARE(import(*server.connect(),
+                        write("DROP VIEW IF EXISTS late;\nSELECT * FROM gone;\nDELETE FROM fee;\n"
+                              "INSERT INTO fee VALUES (2);\nINSERT INTO fee SELECT 3;\n"
+                              "CREATE VIEW late AS SELECT a FROM fee;")),
+                 "1 of 3 statements failed. Left out behind errors: 3.");
+        QCOMPARE(server.look("SELECT * FROM late"), "1\n");
+    }
 }
 
 void TestScriptImport::tellsOfRowsWithoutParents()
@@ -668,6 +704,26 @@ void TestScriptImport::fillsOneTable()
     QCOMPARE(import(*adapter, write("INSERT INTO a VALUES (4); INSERT INTO b VALUES (5);"), target),
              "Import failed: This script fills 2 tables. Import it into the database.\nNothing was "
              "imported.");
+}
+
+// Dumps leave them out, and may come from a table that has them in another order.
+void TestScriptImport::fillsATableByTheNamesOfItsColumns()
+{
+    const std::pair<const char *, QByteArray> dumps[]{
+        {"postgresql", "CREATE TABLE t (b int, a int);\n"},
+        {"mariadb", "CREATE TABLE `t` (`b` int, `a` int);\n"},
+        {"sqlite",
+         "CREATE TABLE t (b INTEGER PRIMARY KEY AUTOINCREMENT, a INT);\n"
+         "INSERT INTO sqlite_sequence VALUES ('t', 2);\n"}};
+    for (const auto &[engine, start] : dumps) {
+        const TestEngine server(engine);
+        server.look("CREATE TABLE t (a INTEGER, b INTEGER)");
+        const Target target{.schema = QString(engine) == "postgresql" ? "public" : "",
+                            .table = "t"};
+        QCOMPARE(import(*server.connect(), write(start + "INSERT INTO t VALUES (2, 1);"), target),
+                 "[sql_file_executed_success]");
+        QCOMPARE(server.look("SELECT a, b FROM t"), "1\t2\n");
+    }
 }
 
 // It may neither switch keys off, nor does the server know all settings of the script.
@@ -840,7 +896,6 @@ void TestScriptImport::refusesCommandsOfTheClients()
     check(mariaDb, "/*!\\u other */", 1, "\\u");
     check(mariaDb, "-- a\nconnect other", 2, "connect");
     check(mariaDb, "SOURCE a.sql;", 1, "SOURCE");
-    check(mariaDb, "\nuse other", 2, "use");
     check(
         mariaDb,
         "\nCREATE PROCEDURE p() BEGIN a; END\nDELIMITER //\nCREATE PROCEDURE q() BEGIN b; c; END//",
