@@ -2,11 +2,13 @@
 
 #include "import_export/borrowed_session.h"
 #include "import_export/client_command.h"
+#include "import_export/filled_tables.h"
 #include "import_export/import_file.h"
 #include "import_export/orphaned_rows.h"
 #include "import_export/schema_path.h"
 #include "import_export/script_look.h"
 #include "import_export/script_tally.h"
+#include "import_export/script_target.h"
 #include "import_export/script_trail.h"
 #include "import_export/script_words.h"
 #include "import_export/table_counters.h"
@@ -184,6 +186,7 @@ public:
         , m_session(session)
         , m_splitter(dialect())
         , m_file(import.path)
+        , m_tables(import, session)
         , m_trail(look, firstPlace(import, session))
         , m_hasChecksOff(hasChecksOff)
     { }
@@ -201,20 +204,9 @@ private:
         bool goesOn = false; // see SqlPiece
     };
 
-    // What the server may add to the rows of a table.
-    struct Filled
-    {
-        QList<ColumnSummary> columns;
-        bool hasTriggers = false;
-    };
-
     Dialect dialect() const { return m_session.state().dialect(m_import.row.dialect().engine); }
     bool fillsTable() const { return !m_import.table.isEmpty(); }
 
-    void checkTables() const;
-    void checkSchemas() const;
-    void checkBareNames() const;
-    void checkListedTables() const;
     void deferChecks();
     void beginSession();
     bool isEmpty(const QStringList &schemas);
@@ -237,9 +229,6 @@ private:
     void enter(const QString &database, qint64 line);
     QByteArray intoTable(QByteArrayView statement) const;
     QByteArray settingForTable(QByteArrayView statement) const;
-    bool canRollBack(const QString &table);
-    bool addsToRows(const QByteArray &inserts);
-    bool hasTriggers(const TableName &table);
     bool canTakeBack(const StatementEffect &effect);
     void noteRows(QByteArrayView statement, qint64 rows);
     void noteTransaction(qint64 line);
@@ -268,8 +257,7 @@ private:
     std::optional<SqlPiece> m_held; // read behind the data of a COPY
     QList<std::pair<QByteArray, Statement>> m_batch; // one of those, as far as it has run
     QHash<QString, qint64> m_rows; // by table
-    QHash<QString, bool> m_canRollBack; // likewise
-    QHash<QString, Filled> m_filled; // likewise, by ScriptObjects
+    FilledTables m_tables;
 
     ScriptTrail m_trail;
     std::optional<SchemaPath> m_path;
@@ -290,84 +278,6 @@ private:
     bool m_isAstray = false; // since the script means one of those
     bool m_hasChangedOld = false; // in the open transaction: rows from before the script
 };
-
-void ScriptImportRun::checkTables() const
-{
-    if (!fillsTable())
-        return;
-    if (m_look.crowdedLine > 0) { // the rows of the second one would go where it says
-        throw EngineError(EngineError::NotSupported,
-                          u"Line %1 begins several statements without anything "
-                          "between them. Write \";\" or GO behind each, or import "
-                          "the script into the database."_s.arg(m_look.crowdedLine));
-    }
-    if (m_look.filledTables.size() == 1)
-        return;
-    throw EngineError(EngineError::NotSupported,
-                      m_look.filledTables.isEmpty()
-                          ? u"This script holds no rows."_s
-                          : u"This script fills %1 tables. Import it into the "
-                            "database."_s.arg(m_look.filledTables.size()));
-}
-
-// The rest of the database is not what the script was let loose on.
-void ScriptImportRun::checkSchemas() const
-{
-    if (m_import.schema.isEmpty() || fillsTable() || isMySqlType(dialect())
-        || isSqliteType(dialect()))
-        return;
-    static const QStringList ofServer{u"pg_catalog"_s, u"pg_temp"_s, u"sys"_s};
-    const Qt::CaseSensitivity letters
-        = isPostgresFamilyType(dialect()) ? Qt::CaseSensitive : Qt::CaseInsensitive;
-    const QString inDatabase = m_session.state().database + u'.' + m_import.schema;
-    for (const auto &[schema, line] : m_look.schemas) {
-        if (schema.compare(m_import.schema, letters) == 0 || ofServer.contains(schema)
-            || schema.compare(inDatabase, letters) == 0)
-            continue;
-        throw EngineError(EngineError::NotSupported,
-                          u"Line %1 names schema %2, and this import is for schema %3 alone. "
-                          "Change the name there, or import the script into the "
-                          "database."_s.arg(QString::number(line), schema, m_import.schema));
-    }
-    const bool isNeeded = m_look.cascadeLine > 0
-        && !m_import.catalog->takenAlong(m_session, {ObjectKind::Table, m_import.schema}).isEmpty();
-    const qint64 strayLine = isNeeded ? m_look.cascadeLine : m_look.strayLine;
-    if (strayLine > 0) {
-        throw EngineError(EngineError::NotSupported,
-                          u"Line %1 may change other schemas, and this import is for schema %2 "
-                          "alone. Import the script into the database."_s.arg(
-                              QString::number(strayLine), m_import.schema));
-    }
-}
-
-// SQL Server looks for all names without a schema in that of the login.
-void ScriptImportRun::checkBareNames() const
-{
-    if (m_look.bareName.isEmpty() || m_import.schema.isEmpty() || fillsTable())
-        return;
-    const QString own = m_session.query(u"SELECT SCHEMA_NAME()"_s)->cell(0, 0).toText();
-    if (m_import.schema.compare(own, Qt::CaseInsensitive) == 0)
-        return;
-    throw EngineError(EngineError::NotSupported,
-                      u"Line %1 names %2 without a schema, so it would go to %3. "
-                      "Write the schema before such names."_s.arg(QString::number(m_look.bareLine),
-                                                                  m_look.bareName, own));
-}
-
-// SQLite opens no database whose list has a name twice.
-void ScriptImportRun::checkListedTables() const
-{
-    for (const auto &[table, line] : m_look.listedTables) {
-        const QString key = m_trail.objects().keyOf({.type = "TABLE", .name = table.toLower()});
-        const auto known
-            = m_session.query(u"SELECT 1 FROM sqlite_master WHERE name = %1 COLLATE NOCASE"_s.arg(
-                textLiteral(dialect(), table)));
-        if (known->rowCount() == 0 || m_look.fates.value(key).dropped >= 0)
-            continue;
-        throw refusal(u"Line %1 makes the virtual table %2, which is there already. Drop it "
-                      "first."_s.arg(QString::number(line), table));
-    }
-}
 
 // Where the checks stay on, keys that allow it are looked at only when all rows are there.
 void ScriptImportRun::deferChecks()
@@ -411,10 +321,7 @@ void ScriptImportRun::beginSession()
 
 TransferEnd ScriptImportRun::run()
 {
-    checkTables();
-    checkSchemas();
-    checkBareNames();
-    checkListedTables();
+    checkTarget(m_import, m_look, m_trail.objects(), m_session);
     m_notes.setChecked(0);
     m_notes.log(u"Executing SQL script..."_s);
     beginSession();
@@ -637,8 +544,6 @@ void ScriptImportRun::runJoined(const MergedStatement &joined)
     const qint64 line = m_gathered[joined.first].line;
     m_tally.line = line;
     const QByteArray sql = fillsTable() ? intoTable(joined.sql) : joined.sql;
-    const FilledTable table = filledTable(dialect(), sql).value_or(FilledTable());
-    const QString name = QString::fromUtf8(sql.mid(table.start, table.length));
     leadFill(sql);
     const auto runEach = [&] {
         for (qsizetype i = joined.first; i < joined.first + joined.count; ++i) {
@@ -649,8 +554,7 @@ void ScriptImportRun::runJoined(const MergedStatement &joined)
     const auto first = m_gathered.cbegin() + joined.first;
     const bool sharesText = std::any_of(
         first, first + joined.count, [](const Statement &statement) { return statement.goesOn; });
-    // A table that cannot roll back would keep the rows before a bad one, and get them twice.
-    if (sharesText || (isMySqlType(dialect()) && !canRollBack(name)) || addsToRows(sql)) {
+    if (sharesText || !m_tables.takesLists(sql, m_trail.objects())) {
         runEach();
         return;
     }
@@ -875,8 +779,7 @@ void ScriptImportRun::runPlain(const Statement &statement)
     if (!takenAlong.isEmpty())
         m_notes.log(u"Dropped with it: "_s + takenAlong);
     ++m_tally.ran;
-    m_canRollBack.clear();
-    m_filled.clear();
+    m_tables.forget();
     followEffect(effect, info, before, statement.end);
     if (m_path)
         m_path->follow(m_session, effect, statement.text);
@@ -1034,72 +937,8 @@ void ScriptImportRun::enter(const QString &database, qint64 line)
     }
     m_notes.log(u"Now in database %1."_s.arg(database));
     m_tally.transactionLine = 0;
-    m_canRollBack.clear();
-    m_filled.clear();
+    m_tables.forget();
     beginSession();
-}
-
-bool ScriptImportRun::canRollBack(const QString &table)
-{
-    const auto known = m_canRollBack.constFind(table);
-    if (known != m_canRollBack.cend())
-        return *known;
-    bool can = false;
-    try {
-        const QString look = u"SELECT * FROM %1 WHERE 1 = 0"_s.arg(table);
-        const auto source = m_import.rules->sourceTable(m_session, *m_session.query(look), look);
-        can = source && source->isTable && source->canRollBack;
-    } catch (const EngineError &error) {
-        if (error.kind != EngineError::Server)
-            throw; // the INSERT itself will tell the rest
-    }
-    m_canRollBack.insert(table, can);
-    return can;
-}
-
-// Whether the server gives the rows something by itself, such as a number by which later ones may
-// name them. In a list it may leave numbers out, one that is refused uses them up, and PostgreSQL's
-// triggers see all of a list at once.
-bool ScriptImportRun::addsToRows(const QByteArray &inserts)
-{
-    if (!isMySqlType(dialect()) && !isPostgresFamilyType(dialect()))
-        return false;
-    const QList<NamedObject> tables = effectOf(dialect(), inserts).objects;
-    if (tables.isEmpty() || m_session.state().transaction == TransactionState::Failed)
-        return true;
-    const QString key = m_trail.objects().keyOf(tables.first());
-    if (!m_filled.contains(key)) {
-        const TableName table{m_trail.objects().schemaOf(tables.first()), tables.first().name};
-        QList<ColumnSummary> columns = m_import.catalog->columns(m_session, {table}).value(0);
-        columns.removeIf([](const ColumnSummary &column) { return column.isHidden; });
-        m_filled.insert(key, {columns, hasTriggers(table)});
-    }
-    const Filled &filled = m_filled[key];
-    const auto adds = [&](const ColumnSummary &column) {
-        const bool isCalled = column.defaultValue && column.defaultValue->contains(u'(');
-        if (!column.isAutomatic && !isCalled)
-            return false;
-        const qsizetype place
-            = placeOfValue(dialect(), inserts, column.name, &column - filled.columns.constData());
-        return place < 0
-            || (column.isAutomatic && isMySqlType(dialect())
-                && leavesNumber(dialect(), inserts, place));
-    };
-    return filled.hasTriggers || std::ranges::any_of(filled.columns, adds);
-}
-
-// Or rules.
-bool ScriptImportRun::hasTriggers(const TableName &table)
-{
-    if (!isWholePostgres(m_import.row))
-        return false;
-    const auto found = m_session.query(
-        u"SELECT 1 FROM pg_catalog.pg_class c JOIN pg_catalog.pg_namespace n "
-        "ON n.oid = c.relnamespace WHERE n.nspname = %1 AND c.relname = %2 AND (c.relhasrules "
-        "OR EXISTS (SELECT 1 FROM pg_catalog.pg_trigger WHERE tgrelid = c.oid "
-        "AND NOT tgisinternal))"_s.arg(textLiteral(dialect(), table.schema),
-                                       textLiteral(dialect(), table.name)));
-    return found->rowCount() > 0;
 }
 
 // A table of MyISAM keeps what was done to it, so its other half is better done too.
@@ -1109,7 +948,7 @@ bool ScriptImportRun::canTakeBack(const StatementEffect &effect)
         || effect.objects.isEmpty())
         return true;
     return std::ranges::any_of(effect.objects, [this](const NamedObject &object) {
-        return canRollBack(qualifyName(dialect(), object.schema, object.name));
+        return m_tables.canRollBack(qualifyName(dialect(), object.schema, object.name));
     });
 }
 
