@@ -1,6 +1,6 @@
 #include "import_export/client_command.h"
 
-#include "sql/code_reader.h"
+#include "sql/keyword.h"
 
 #include <QRegularExpression>
 #include <QStringList>
@@ -101,15 +101,4 @@ bool isMySqlCommand(std::string_view word)
                     "NOPAGER", "NOTEE",           "NOWARNING", "PAGER",  "PRINT",  "PROMPT", "QUIT",
                     "REHASH",  "RESETCONNECTION", "SANDBOX",   "SOURCE", "STATUS", "SYSTEM", "TEE",
                     "WARNINGS"});
-}
-
-qsizetype endOfUse(const Dialect &dialect, QByteArrayView statement)
-{
-    if (!isMySqlType(dialect))
-        return -1;
-    CodeReader<char> code(dialect, unitsOf(statement));
-    if (!code.next() || code.keyword() != "USE" || !code.next())
-        return -1;
-    const qsizetype end = statement.indexOf('\n', code.end());
-    return end >= 0 && code.next() && code.start() > end ? end : -1;
 }

@@ -1,7 +1,5 @@
 #pragma once
 
-#include "sql/dialect.h"
-
 #include <QByteArrayView>
 #include <QString>
 
@@ -27,7 +25,3 @@ ClientCommand clientCommand(QByteArrayView line);
 
 // Whether the client of MySQL takes a statement that begins with this word for itself.
 bool isMySqlCommand(std::string_view word);
-
-// Where a USE ends that has no ";", as it needs none in the client of MySQL: behind its line. -1:
-// it is no such statement.
-qsizetype endOfUse(const Dialect &dialect, QByteArrayView statement);

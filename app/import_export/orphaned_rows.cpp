@@ -42,8 +42,9 @@ Orphans findOrphans(EngineSession &session, const Dialect &dialect, const Engine
             if (!orphans.tables.contains(table) && hasOrphans(session, dialect, columns))
                 orphans.tables.append(table);
         } catch (const EngineError &error) {
-            constexpr int noSuchTable = 1146;
-            if (!isMySqlType(dialect) || error.number != noSuchTable)
+            constexpr int noSuchTable = 1146, noSuchColumn = 1054;
+            if (!isMySqlType(dialect)
+                || (error.number != noSuchTable && error.number != noSuchColumn))
                 throw;
             orphans.keys.append(u"%1 of %2"_s.arg(columns.first().constraint, table));
         }

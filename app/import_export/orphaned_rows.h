@@ -6,7 +6,7 @@
 struct Orphans
 {
     QStringList tables; // that have rows without a parent
-    QStringList keys; // that lead to no table, which only MySQL allows
+    QStringList keys; // that lead to no such table or column, which only MySQL allows
 };
 
 // In these databases, by the foreign keys that `isConcerned` picks; on SQLite by all. On other

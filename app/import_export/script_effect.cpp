@@ -186,10 +186,12 @@ std::optional<NamedObject> EffectReader::readName(const QByteArray &type)
         const bool isTemporary = isAtMark('#') || isAtMark('@');
         if (isTemporary)
             step();
+        const bool isAll = isAtMark('*') && !parts.isEmpty(); // GRANT SELECT ON shop.*
         const bool isName = m_hasMore
             && (m_code.kind() == TokenKind::Word || m_code.kind() == TokenKind::QuotedName
-                || (m_code.kind() == TokenKind::Number && isMySqlType(m_dialect)));
-        if (!isName)
+                || (m_code.kind() == TokenKind::Number && isMySqlType(m_dialect))
+                || (m_code.kind() == TokenKind::Text && isSqliteType(m_dialect)));
+        if (!isName && !isAll)
             return {};
         written = (isTemporary ? u"#"_s : QString()) + toString(m_code.text());
         parts.append(nameOf(m_dialect, written));
@@ -251,7 +253,7 @@ bool EffectReader::readTie()
     const auto isAtCall = [this](std::initializer_list<std::string_view> names) {
         return m_hasMore && isOneOf(Keyword(m_code.text()), names);
     };
-    m_effect.checksLate |= isAt("DEFERRABLE");
+    m_effect.bringsTriggers |= isAtOneOf({"DEFERRABLE", "PARTITION"});
     const bool movesCounter = isAtCall({"SETVAL"});
     if (!movesCounter && !isAtCall({"NEXTVAL"}) && !isAtOneOf({"INHERITS", "OF", "REFERENCES"}))
         return false;
@@ -367,6 +369,8 @@ void EffectReader::readDropped()
         m_effect.objects = readNames(isTemporary ? "TEMPORARY" : type);
     skipTo({"CASCADE"});
     m_effect.cascades = m_hasMore;
+    if (type.isEmpty() && !isOwned && !m_hasMore && isPostgresFamilyType(m_dialect))
+        m_effect.kind = StatementEffect::Nothing; // text searches, operators and the like
     m_effect.dropsMore = isOwned || (m_hasMore && typeOfNames(type) != "TABLE");
 }
 

@@ -36,7 +36,7 @@ struct StatementEffect
     bool mayBeThere = false; // IF NOT EXISTS: what it makes may be an old one
     bool replaces = false; // CREATE OR REPLACE TABLE drops the old one and makes a new one
     bool makesKey = false; // a foreign one
-    bool checksLate = false; // by a key of PostgreSQL that has a trigger for that
+    bool bringsTriggers = false; // PostgreSQL's: those of a partitioned table and of late checks
     bool makesView = false; // or the like, which leads to rows of others
     bool copiesRows = false; // out of other tables, or keeps them under another name
     bool cascades = false;

@@ -87,11 +87,14 @@ static bool isAboutRights(const Dialect &dialect, QByteArrayView statement)
     return false;
 }
 
-// A ";" may be missing, and with it the next statement.
-static bool isMisspelt(const Dialect &dialect, const EngineError &error)
+// Of a statement that the script can do without. In a misspelt one a ";" may be missing, and with
+// it the next statement.
+static bool isRefusal(const Dialect &dialect, QByteArrayView statement, const EngineError &error)
 {
     constexpr int parseError = 1064;
-    return isMySqlType(dialect) ? error.number == parseError : error.sqlState == "42601"_L1;
+    const bool isMisspelt
+        = isMySqlType(dialect) ? error.number == parseError : error.sqlState == "42601"_L1;
+    return !isMisspelt && isAboutRights(dialect, statement);
 }
 
 // After these the rest of a script would fail too, or hit what it is not meant for.
@@ -165,12 +168,15 @@ static QString firstPlace(const ScriptImport &import, const EngineSession &sessi
                                         : QString();
 }
 
-// Whoever writes a database in front of its tables does not mean to be in it.
-static bool namesDatabase(const Dialect &dialect, const ScriptLook &look, const QString &database)
+// The server's client stays where it is. A script that says by itself where it wants to go, or
+// writes the new database in front of its tables, relies on that.
+static bool isMeantToEnter(const Dialect &dialect, const ScriptLook &look, const QString &database)
 {
-    return std::ranges::any_of(look.schemas, [&](const auto &named) {
-        return (isMySqlType(dialect) && named.first == database)
-            || (isSqlServerType(dialect) && named.first.startsWith(database + u'.'));
+    if (!isMySqlType(dialect) && !isSqlServerType(dialect))
+        return true;
+    return !look.choosesPlace && std::ranges::none_of(look.schemas, [&](const auto &named) {
+        return isMySqlType(dialect) ? named.first == database
+                                    : named.first.startsWith(database + u'.');
     });
 }
 
@@ -391,11 +397,6 @@ void ScriptImportRun::take(const SqlPiece &piece)
 {
     if (piece.kind == PieceKind::Comment || piece.kind == PieceKind::CopyData)
         return; // data that is left over belongs to a COPY that failed
-    if (const qsizetype end = endOfUse(dialect(), m_splitter.text(piece)); end >= 0) {
-        take({.start = piece.start, .length = end});
-        take({.start = piece.start + end, .length = piece.length - end});
-        return;
-    }
     const QByteArrayView text = m_splitter.text(piece);
     // Dumps write a few lines about each object in front of it.
     const qsizetype code = text.size() - stripLeadingComments(dialect(), text).size();
@@ -501,7 +502,8 @@ bool ScriptImportRun::isMeantElsewhere(const Statement &statement)
 bool ScriptImportRun::isForCounter(const FilledTable &filled, const Statement &statement) const
 {
     const QByteArrayView name = statement.text.sliced(filled.start, filled.length);
-    return fillsTable() && !m_look.filledTables.contains(QString::fromUtf8(name));
+    return fillsTable() && isSqliteType(dialect())
+        && unquotedName(QString::fromUtf8(name)).startsWith("sqlite_"_L1);
 }
 
 // Once a change to old rows was left out, new ones may stand for them: they would be there twice.
@@ -737,7 +739,7 @@ void ScriptImportRun::runPlain(const Statement &statement)
     const QString text = QString::fromUtf8(statement.text);
     const std::optional<QString> created
         = m_import.row.isFile ? std::nullopt : extractCreatedDatabaseName(dialect, statement.text);
-    const std::optional<QString> entered = created && !namesDatabase(dialect, m_look, *created)
+    const std::optional<QString> entered = created && isMeantToEnter(dialect, m_look, *created)
         ? m_import.rules->databaseToEnter(m_session, dialect, text)
         : std::nullopt;
     const QString takenAlong = takenAlongBy(effect, statement);
@@ -867,6 +869,7 @@ void ScriptImportRun::runSetting(const Statement &statement)
         });
     } catch (const EngineError &error) {
         const bool goesOn = error.kind == EngineError::Server
+            && isRefusal(dialect(), setting, error)
             && m_session.state().transaction != TransactionState::None;
         if (!goesOn)
             fail(error, statement.text, statement.line);
@@ -1018,7 +1021,7 @@ void ScriptImportRun::fail(const EngineError &error, QByteArrayView text, qint64
     m_wantsChecks |= m_hasChecksOff && isPostgresFamilyType(dialect())
         && effect.kind == StatementEffect::Makes && effect.objects.value(0).type == "TABLE";
     m_tally.ran += count;
-    if (isAboutRights(dialect(), text) && !isMisspelt(dialect(), error)) {
+    if (isRefusal(dialect(), text, error)) {
         m_tally.refused += count;
     } else {
         m_tally.failed += count;
@@ -1081,7 +1084,7 @@ void ScriptImportRun::tellOfOrphans()
             u"These tables have rows without a parent: %1"_s.arg(orphans.tables.join(", "_L1)));
     }
     if (!orphans.keys.isEmpty()) {
-        m_notes.log(u"These foreign keys lead to no table: %1"_s.arg(orphans.keys.join(", "_L1)));
+        m_notes.log(u"These foreign keys lead nowhere: %1"_s.arg(orphans.keys.join(", "_L1)));
         // The server would have refused them, had the import not switched its checks off.
         if (!m_look.switchesChecks)
             m_tally.failed += orphans.keys.size();

@@ -11,7 +11,6 @@
 #include "sql/script.h"
 #include "sql/sqlcmd.h"
 #include "sql/sqlplus.h"
-#include "sql/table_text.h"
 
 #include <QByteArrayMatcher>
 
@@ -96,7 +95,7 @@ static qsizetype commandIn(const Dialect &dialect, const SqlPiece &piece, QByteA
     const qsizetype start = code.start();
     if (isSqliteType(dialect))
         return code.isMark('.') ? start : -1;
-    if (code.keyword() == "USE") {
+    if (code.keyword() == "USE") { // "USE shop DROP TABLE t" would name it all
         code.next();
         return code.next() ? start : -1;
     }
@@ -123,9 +122,32 @@ static bool switchesChecks(QByteArrayView statement)
         || text.contains("disable trigger");
 }
 
-// Rows or a setting, and something else behind them.
+// A table, a lock or the like, and rows behind it: a ";" is missing.
+static bool hidesRows(const Dialect &dialect, QByteArrayView statement)
+{
+    CodeReader<char> code(dialect, unitsOf(statement));
+    const bool isMade = code.next() && code.keyword() == "CREATE" && code.next();
+    if (!isOneOf(code.keyword(),
+                 isMade ? std::initializer_list<std::string_view>{"INDEX", "TABLE"}
+                        : std::initializer_list<std::string_view>{"ALTER", "BEGIN", "COMMIT",
+                                                                  "DELETE", "DROP", "LOCK", "START",
+                                                                  "TRUNCATE", "UNLOCK"}))
+        return false;
+    int depth = 0;
+    while (code.next()) {
+        depth += int(code.isMark('(')) - int(code.isMark(')'));
+        if (depth == 0 && isOneOf(code.keyword(), {"INSERT", "REPLACE"}) && code.next()
+            && code.keyword() == "INTO")
+            return true;
+    }
+    return false;
+}
+
+// Of SQL Server, which needs no ";": rows or a setting, and something else behind them.
 static bool isCrowded(const Dialect &dialect, QByteArrayView statement)
 {
+    if (!isSqlServerType(dialect))
+        return hidesRows(dialect, statement);
     CodeReader<char> code(dialect, unitsOf(statement));
     if (!code.next() || !isOneOf(code.keyword(), {"INSERT", "SET"}))
         return false;
@@ -194,13 +216,29 @@ static QStringList columnsOf(const Dialect &dialect, QByteArrayView createTable)
 {
     if (isSqlServerType(dialect) || isOracleType(dialect))
         return {};
-    const TableText table(dialect, QString::fromUtf8(createTable));
+    CodeReader<char> code(dialect, unitsOf(createTable));
     QStringList names;
-    for (const TableTextColumn &column : table.columns) {
-        if (!isSqliteType(dialect) || !column.has(ClauseKind::Generated))
-            names.append(column.clause(ClauseKind::Name));
+    int depth = 0;
+    bool isFirst = false; // in its line
+    while (code.next()) {
+        if (isFirst) {
+            if (code.keyword() == "LIKE")
+                return {};
+            names.append(isOneOf(code.keyword(),
+                                 {"CHECK", "CONSTRAINT", "EXCLUDE", "FOREIGN", "FULLTEXT", "INDEX",
+                                  "KEY", "PRIMARY", "SPATIAL", "UNIQUE"})
+                             ? QString()
+                             : toString(code.text()));
+        } else if (isSqliteType(dialect) && depth == 1 && code.keyword() == "AS") {
+            names.last().clear(); // the server computes it
+        }
+        depth += code.isMark('(') ? 1 : code.isMark(')') ? -1 : 0;
+        if (depth == 0 && code.isMark(')'))
+            break;
+        isFirst = depth == 1 && (code.isMark(',') || (code.isMark('(') && names.isEmpty()));
     }
-    return table.isUnderstood() ? names : QStringList();
+    names.removeAll(QString());
+    return names;
 }
 
 // How the session will read on behind a statement that says so.
@@ -278,7 +316,8 @@ private:
     Dialect m_reading; // as the session will read what comes
     QByteArray m_deceptive; // the encoding of the texts to come, see deceptiveEncoding()
     QSet<QByteArray> m_tables;
-    QHash<QString, QStringList> m_columns; // by ScriptObjects
+    QSet<QString> m_filled; // the same by ScriptObjects
+    QHash<QString, QStringList> m_columns; // likewise
     ScriptObjects m_objects;
     bool m_hasKeys = false; // foreign ones
     bool m_hasTriggers = false;
@@ -321,11 +360,6 @@ void ScriptReading::take(const SqlPiece &piece)
 {
     if (piece.kind == PieceKind::Comment || piece.kind == PieceKind::CopyData)
         return;
-    if (const qsizetype end = endOfUse(m_reading, m_splitter.text(piece)); end >= 0) {
-        take({.start = piece.start, .length = end});
-        take({.start = piece.start + end, .length = piece.length - end});
-        return;
-    }
     const QByteArrayView statement = m_splitter.text(piece);
     const qint64 line = m_splitter.line(piece);
     if (isOracleType(m_dialect)) {
@@ -359,7 +393,7 @@ void ScriptReading::take(const SqlPiece &piece)
         m_copyLine = line;
     }
     checkEncoding(statement, line);
-    if (isSqlServerType(m_dialect) && m_look.crowdedLine == 0 && isCrowded(m_dialect, statement))
+    if (m_look.crowdedLine == 0 && isCrowded(m_reading, statement))
         m_look.crowdedLine = line;
     if (const std::optional<FilledTable> filled = filledTable(m_reading, statement)) {
         noteFilled(statement, *filled, line);
@@ -430,11 +464,15 @@ void ScriptReading::noteFilled(QByteArrayView statement, const FilledTable &fill
     const bool isCounter = effect.kind == StatementEffect::Nothing; // of SQLite
     if (!isNew || isCounter)
         return;
-    if (m_look.filledTables.isEmpty() && !effect.objects.isEmpty())
-        m_look.columns = m_columns.value(m_objects.keyOf(effect.objects.first()));
+    const QString key
+        = effect.objects.isEmpty() ? QString() : m_objects.keyOf(effect.objects.first());
+    if (m_look.filledTables.isEmpty())
+        m_look.columns = m_columns.value(key);
     m_look.fillsOldTables |= !isOwn(effect);
     m_tables.insert(name);
-    m_look.filledTables.append(QString::fromUtf8(name));
+    if (!m_filled.contains(key)) // whichever way the name is written
+        m_look.filledTables.append(QString::fromUtf8(name));
+    m_filled.insert(key);
 }
 
 void ScriptReading::noteEffect(const StatementEffect &effect, qint64 line, qint64 end)
@@ -448,8 +486,9 @@ void ScriptReading::noteEffect(const StatementEffect &effect, qint64 line, qint6
     m_look.onlyAdds &= effect.kind == StatementEffect::Nothing
         || effect.kind == StatementEffect::Makes || effect.kind == StatementEffect::Fills
         || (effect.kind == StatementEffect::Extends && (effect.objects.isEmpty() || isOwn(effect)));
+    m_look.choosesPlace |= !effect.place.isEmpty();
     m_hasKeys |= effect.makesKey;
-    m_hasTriggers |= effect.checksLate;
+    m_hasTriggers |= effect.bringsTriggers;
     for (const NamedObject &object : effect.objects) {
         const QString key = m_objects.keyOf(object);
         if (effect.kind == StatementEffect::Drops)

@@ -21,6 +21,7 @@ struct ScriptLook
     bool fillsBehindTriggers = false; // likewise
     bool switchesChecks = false; // foreign keys are off for a while by its own word
     QList<std::pair<QString, qint64>> schemas; // that it names, each once with its line
+    bool choosesPlace = false; // by USE or the like
     // The first one that may change other schemas without naming them; 0: there is none.
     qint64 strayLine = 0;
     qint64 cascadeLine = 0; // likewise one that empties what refers to its tables
@@ -30,8 +31,8 @@ struct ScriptLook
     // fills by a name without a schema, and its line.
     QString bareName;
     qint64 bareLine = 0;
-    // Where SQL Server finds more than one statement although nothing stands between them; 0: there
-    // is no such place.
+    // Where more than one statement stands although nothing is between them; 0: there is no such
+    // place.
     qint64 crowdedLine = 0;
     // Where the batches begin that GO runs several times, by bytes.
     QSet<qint64> repeatedBatches;

@@ -8,7 +8,7 @@ static void checkTables(const ScriptLook &look)
 {
     if (look.crowdedLine > 0) { // the rows of the second one would go where it says
         throw refusal(u"Line %1 begins several statements without anything "
-                      "between them. Write \";\" or GO behind each, or import "
+                      "between them. Write \";\" behind each, or import "
                       "the script into the database."_s.arg(look.crowdedLine));
     }
     if (look.filledTables.size() == 1)

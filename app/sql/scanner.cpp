@@ -57,7 +57,8 @@ template <class Unit> auto SqlScanner<Unit>::next(Text text, bool last, SqlToken
 {
     const qsizetype size = text.size();
     while (m_open == Open::Nothing) {
-        if (m_skips && m_begun && !m_isBehindSemicolon && !m_rules.readsWords()) {
+        const bool isPlain = m_useWords == 0 && !m_isBehindSemicolon && !m_rules.readsWords();
+        if (m_skips && m_begun && isPlain) {
             qsizetype position = m_position; // a local one lives in a register
             while (position < size && !(isAscii(text[position]) && m_matters[text[position]]))
                 ++position;
@@ -747,6 +748,11 @@ template <class Unit> void SqlScanner<Unit>::judge(Text text)
         m_isBehindSemicolon = text[m_start] == ';' && m_delimiter.empty();
     switch (m_kind) {
     case TokenKind::Space:
+        if (m_useWords == 2
+            && text.substr(m_start, m_position - m_start).find(Unit('\n')) != Text::npos) {
+            m_endsText = true;
+            endPiece(Ending::Before);
+        }
         return;
     case TokenKind::Comment:
         if (m_isForClient)
@@ -757,6 +763,8 @@ template <class Unit> void SqlScanner<Unit>::judge(Text text)
         return;
     case TokenKind::Word: {
         const Keyword word(text.substr(m_start, m_position - m_start));
+        const bool isUse = isMySqlType(m_dialect) && !m_begun && word == "USE";
+        m_useWords = isUse ? 1 : m_useWords == 1 ? 2 : 0;
         m_begun = true;
         m_readElse = isSqlServerType(m_dialect) && word == "ELSE";
         if (m_rules.readsWords() || (isOracleType(m_dialect) && word == "WITH"))
@@ -766,10 +774,12 @@ template <class Unit> void SqlScanner<Unit>::judge(Text text)
     case TokenKind::Mark:
         break;
     default:
+        m_useWords = m_useWords == 1 ? 2 : 0; // a name in quotes
         m_begun = true;
         m_rules.other();
         return;
     }
+    m_useWords = 0;
 
     const Unit mark = text[m_start];
     const bool ends = m_isDelimiter || (mark == ';' && !m_executable && m_rules.endsAtSemicolon());

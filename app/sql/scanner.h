@@ -135,6 +135,7 @@ private:
     // In an open block, where the client of MySQL takes a DELIMITER line. No routine has one, so
     // the block was none or lacks its end.
     bool m_isBehindSemicolon = false;
+    int m_useWords = 0; // of MySQL's "USE shop", which its client ends with the line
     bool m_executable = false; // inside an executable comment
     bool m_data = false; // no SQL follows
     bool m_readElse = false;

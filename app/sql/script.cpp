@@ -96,7 +96,7 @@ template <class Unit> void PieceCutter<Unit>::drop(Text text, qsizetype count)
 
 template <class Unit> void PieceCutter<Unit>::take(Text text, const SqlToken &token)
 {
-    if (token.kind == TokenKind::Space)
+    if (token.kind == TokenKind::Space && m_scanner.ending() == Scanner::Ending::None)
         return;
     const bool isComment = token.kind == TokenKind::Comment && !m_scanner.isUnclosedComment();
     if (m_end >= 0) {

@@ -384,8 +384,8 @@ bool namesDatabase(const Dialect &dialect, QStringView script, const QString &da
     CodeReader<char16_t> code(dialect, unitsOf(script));
     while (code.next()) {
         const bool isHere = unquotedName(toString(code.text())) == database;
-        if (isHere && code.next() && code.isMark('.') && code.next() && !code.isMark('*'))
-            return true; // wiki.* is for rights
+        if (isHere && code.next() && code.isMark('.'))
+            return true;
     }
     return false;
 }

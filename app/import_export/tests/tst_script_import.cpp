@@ -577,7 +577,7 @@ void TestScriptImport::entersNoOldDatabase()
     const QString empty = server.anotherDatabase();
     QCOMPARE(import(*adapter,
                     write("CREATE DATABASE " + empty.toUtf8() + ";\nUSE " + empty.toUtf8()
-                          + "\nDROP TABLE IF EXISTS t;\nCREATE TABLE t (a INT);")),
+                          + "\nDELIMITER //\nDROP TABLE IF EXISTS t//\nCREATE TABLE t (a INT)//")),
              "[sql_file_executed_success]");
     QCOMPARE(server.look("SHOW TABLES", empty), "t\n");
     TestEngine copied("postgresql");
@@ -701,6 +701,18 @@ void TestScriptImport::fillsOneTable()
                  && told.endsWith("\nNothing was imported."),
              qPrintable(told));
     QCOMPARE(stored(), "1 2 3");
+    QVERIFY(
+        import(*adapter,
+               write("DELETE FROM tmp\nINSERT INTO tmp VALUES (4);\nINSERT INTO tmp VALUES (5);"),
+               target)
+            .startsWith("Import failed: Line 1 begins several statements"));
+    const TestEngine mariaDb("mariadb");
+    mariaDb.look("CREATE TABLE mine (a INT)");
+    QVERIFY(import(*mariaDb.connect(),
+                   write("SET @a = 1;\nINSERT INTO t VALUES (@a);\nSET @a = (SELECT a FROM gone);\n"
+                         "INSERT INTO t VALUES (@a);"),
+                   {.table = "mine"})
+                .endsWith("Nothing was imported."));
     QCOMPARE(import(*adapter, write("INSERT INTO a VALUES (4); INSERT INTO b VALUES (5);"), target),
              "Import failed: This script fills 2 tables. Import it into the database.\nNothing was "
              "imported.");
@@ -711,9 +723,9 @@ void TestScriptImport::fillsATableByTheNamesOfItsColumns()
 {
     const std::pair<const char *, QByteArray> dumps[]{
         {"postgresql", "CREATE TABLE t (b int, a int);\n"},
-        {"mariadb", "CREATE TABLE `t` (`b` int, `a` int);\n"},
+        {"mariadb", "CREATE TABLE `t` (b decimal(9, 2), `a` int, PRIMARY KEY (b));\n"},
         {"sqlite",
-         "CREATE TABLE t (b INTEGER PRIMARY KEY AUTOINCREMENT, a INT);\n"
+         "CREATE TABLE 't' ('b' INTEGER PRIMARY KEY AUTOINCREMENT, c AS (b + 1), a INT);\n"
          "INSERT INTO sqlite_sequence VALUES ('t', 2);\n"}};
     for (const auto &[engine, start] : dumps) {
         const TestEngine server(engine);
