@@ -479,7 +479,7 @@ bool QueryEditorState::mayStart(const QueryTab &tab, const QueryRequest &request
 {
     if (!m_asked.contains(Asked{&tab, request.sql, request.change})) {
         if (m_results.isRunningLong())
-            m_services.snackBar.show(u"This runs when the statement before it has ended."_s);
+            m_services.snackBar.show(u"This runs when the statement before it has succeeded."_s);
         return true;
     }
     m_services.snackBar.show(u"This text is running already."_s);
@@ -490,6 +490,7 @@ QCoro::Task<QueryResultState> QueryEditorState::inTurn(QPointer<QueryTab> tab, Q
 {
     const Asked asked{tab, request.sql, request.change};
     m_asked.append(asked);
+    request.asker = tab;
     const QueryResultState state = co_await whileAlive(this, m_results.execute(std::move(request)));
     m_asked.removeOne(asked);
     co_return state;
@@ -581,6 +582,14 @@ void QueryEditorState::executeAgain()
                          .explains = tab->result().outcome().isPlan};
     if (mayStart(*tab, request))
         startFlow("Running a query again failed", execute(tab, std::move(request)));
+}
+
+void QueryEditorState::cancel()
+{
+    if (m_results.withdraw(currentTab()))
+        m_services.snackBar.show(u"This was not sent. The statement before it was left running."_s);
+    else
+        m_results.cancel();
 }
 
 static bool writesAnything(const Dialect &dialect, const QString &sql)

@@ -101,6 +101,8 @@ public:
     Q_INVOKABLE void runActiveTab();
     Q_INVOKABLE void explainActiveTab();
     Q_INVOKABLE void executeAgain();
+    // Ends what the shown tab waits with, or else the running statement.
+    Q_INVOKABLE void cancel();
     // The same for whoever may only want to see the rows as they are now: asks before it writes.
     Q_INVOKABLE void refresh();
     Q_INVOKABLE void commitTransaction();

@@ -294,6 +294,7 @@ FocusScope {
         anchors.fill: parent
         results: root.results
         onShownChanged: if (shown && !root.isTyping()) forceActiveFocus(Qt.OtherFocusReason)
+        onCancelWanted: workArea.item.cancel()
         onFinished: root.goOnInText()
         Keys.onPressed: event => workArea.item?.typeInText(event)
     }

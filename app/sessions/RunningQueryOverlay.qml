@@ -11,6 +11,7 @@ FocusScope {
 
     required property QueryResultsNotifier results
 
+    signal cancelWanted()
     signal finished()
 
     readonly property bool shown: visible && results.runningLong
@@ -19,7 +20,8 @@ FocusScope {
     Shortcut {
         enabled: root.visible
         sequence: "Escape"
-        onActivated: root.results.cancel()
+        autoRepeat: false // the next press may end another statement
+        onActivated: root.cancelWanted()
     }
 
     // Not by `visible`, which also goes with the page when another session is shown.
@@ -85,9 +87,10 @@ FocusScope {
                 AppButton {
                     anchors.horizontalCenter: parent.horizontalCenter
                     enabled: !root.results.cancelling
+                    ignoresSecondClick: true
                     text: "Cancel"
                     iconName: "close"
-                    onClicked: root.results.cancel()
+                    onClicked: root.cancelWanted()
                 }
             }
         }

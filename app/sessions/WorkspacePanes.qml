@@ -35,6 +35,8 @@ FocusScope {
         }
     }
 
+    function cancel() { editor.item.editor.cancel(); }
+
     // After a run: in the text, or in the schema or the rows when the run began there.
     function goOn() {
         const place = [schema, results].find(pane => pane.focus && pane.visible);

@@ -79,6 +79,7 @@ QueryResultsNotifier::~QueryResultsNotifier()
 
 void QueryResultsNotifier::cancel()
 {
+    refuseWaiting(0, u"was cancelled"_s); // even if the running one ends well before it hears of it
     if (!m_running || m_cancel.isCancelled())
         return;
     m_cancel.cancel();
@@ -87,10 +88,45 @@ void QueryResultsNotifier::cancel()
     Q_EMIT runningChanged();
 }
 
+bool QueryResultsNotifier::withdraw(const QObject *asker)
+{
+    const auto isOwn = [asker](const std::shared_ptr<Waiting> &waiting) {
+        return waiting->asker == asker && waiting->refusal.isEmpty();
+    };
+    const auto own = std::ranges::find_if(m_waiting, isOwn);
+    if (own == m_waiting.end())
+        return false;
+    for (const auto &waiting : std::as_const(m_waiting)) {
+        if (isOwn(waiting))
+            waiting->refusal = u"The statement was cancelled."_s;
+    }
+    refuseWaiting(own - m_waiting.begin(), u"was cancelled"_s);
+    Q_EMIT runningChanged();
+    return true;
+}
+
+void QueryResultsNotifier::refuseWaiting(qsizetype first, const QString &whatHappened)
+{
+    for (const auto &waiting : m_waiting.sliced(first)) {
+        if (waiting->refusal.isEmpty())
+            waiting->refusal = u"Nothing was sent: the statement before it %1."_s.arg(whatHappened);
+    }
+}
+
 QCoro::Task<void> QueryResultsNotifier::waitForTurn()
 {
     while (m_running)
         co_await whileAlive(this, nextSignal(this, &QueryResultsNotifier::runningChanged));
+}
+
+QCoro::Task<QString> QueryResultsNotifier::waitForSuccess(const QObject *asker)
+{
+    const auto waiting = std::make_shared<Waiting>(asker);
+    m_waiting.append(waiting);
+    while (m_running && waiting->refusal.isEmpty())
+        co_await whileAlive(this, nextSignal(this, &QueryResultsNotifier::runningChanged));
+    m_waiting.removeOne(waiting);
+    co_return waiting->refusal;
 }
 
 // The words that explain stand before the statement, where the tab has none: an error is told by
@@ -124,7 +160,13 @@ QCoro::Task<QueryResultState> QueryResultsNotifier::execute(QueryRequest request
         // that its user sees, or not at all.
         if (request.database.isEmpty())
             request.database = m_session.currentDatabase();
-        co_await whileAlive(this, waitForTurn());
+        QString refusal;
+        if (request.isUnasked)
+            co_await whileAlive(this, waitForTurn());
+        else
+            refusal = co_await whileAlive(this, waitForSuccess(request.asker));
+        if (!refusal.isEmpty())
+            co_return co_await notSent(std::move(request), refusal);
         const Turn turn(*this);
         if (request.change != QueryRequest::None) {
             const auto change
@@ -161,11 +203,26 @@ QCoro::Task<QueryResultState> QueryResultsNotifier::execute(QueryRequest request
         tellAbout(state.effects());
         if (request.keepInHistory)
             record(state);
-        noteLostLink(state.error());
+        noteFailure(state.error());
         co_return state;
     } catch (const FlowAbandoned &) {
         co_return QueryResultState();
     }
+}
+
+QCoro::Task<QueryResultState> QueryResultsNotifier::notSent(QueryRequest request, QString refusal)
+{
+    const auto read = [dialect = m_session.dialect(), request, refusal] {
+        // Running this again must explain again.
+        const bool explains = request.change == QueryRequest::Explain;
+        const QueryRequest meant = explains ? changed(request, dialect) : request;
+        QList<StatementOutcome> outcomes = failure(EngineError(EngineError::Cancelled, refusal));
+        outcomes.last().database = meant.database;
+        outcomes.last().isPlan = meant.explains;
+        return QueryResultState(dialect, meant.sql, outcomes, 0,
+                                {.database = meant.database, .place = meant.place});
+    };
+    return onWorker(read);
 }
 
 // A failure to connect is the result of the run, never a page in front of the user's text.
@@ -205,9 +262,26 @@ QCoro::Task<QList<StatementOutcome>> QueryResultsNotifier::connectAndRun(QueryRe
     co_return co_await run(std::move(request));
 }
 
-void QueryResultsNotifier::noteLostLink(const std::optional<EngineError> &error)
+static QString whatHappened(const EngineError &error)
 {
-    if (!error || !m_session.adapter())
+    switch (error.kind) {
+    case EngineError::Cancelled:
+        return u"was cancelled"_s;
+    case EngineError::TimedOut:
+        return u"timed out"_s;
+    case EngineError::LinkLost:
+        return u"lost its connection"_s;
+    default:
+        return u"failed"_s;
+    }
+}
+
+void QueryResultsNotifier::noteFailure(const std::optional<EngineError> &error)
+{
+    if (!error)
+        return;
+    refuseWaiting(0, whatHappened(*error));
+    if (!m_session.adapter())
         return;
     if (error->kind == EngineError::LinkLost || error->kind == EngineError::ConnectFailed) {
         m_hasLostMarks = m_session.adapter()->isMarked();
@@ -220,16 +294,16 @@ QCoro::Task<RowsOutcome> QueryResultsNotifier::changeRows(RowWrite write)
     const QPointer<QueryResultsNotifier> guard(this);
     const CancelToken cancel = write.cancel;
     try {
-        const auto waiting = cancel.onCancel([guard] {
+        const QObject asker;
+        const auto waiting = cancel.onCancel([guard, &asker] {
             if (guard)
-                Q_EMIT guard->runningChanged();
+                guard->withdraw(&asker);
         });
-        while (m_running && !cancel.isCancelled())
-            co_await whileAlive(this, nextSignal(this, &QueryResultsNotifier::runningChanged));
-        if (cancel.isCancelled()) {
-            RowsOutcome givenUp;
-            givenUp.error = EngineError(EngineError::Cancelled, u"The statement was cancelled."_s);
-            co_return givenUp;
+        const QString refusal = co_await whileAlive(this, waitForSuccess(&asker));
+        if (!refusal.isEmpty()) {
+            RowsOutcome refused;
+            refused.error = EngineError(EngineError::Cancelled, refusal);
+            co_return refused;
         }
         const Turn turn(*this, write.inDialog);
         const auto running = cancel.onCancel([guard] {
@@ -244,7 +318,7 @@ QCoro::Task<RowsOutcome> QueryResultsNotifier::changeRows(RowWrite write)
         effects.endedTransaction = outcome.endedTransaction;
         effects.mayHaveWritten = true;
         tellAbout(effects);
-        noteLostLink(outcome.error);
+        noteFailure(outcome.error);
         co_return outcome;
     } catch (const FlowAbandoned &) {
         RowsOutcome abandoned;
@@ -347,7 +421,7 @@ QCoro::Task<TransactionAnswer> QueryResultsNotifier::endTransaction(QString name
             ? m_session.adapter()->transactionState()
             : TransactionState::None;
         const QList<StatementOutcome> outcomes = co_await whileAlive(this, run(std::move(request)));
-        noteLostLink(outcomes.isEmpty() ? std::nullopt : outcomes.last().error);
+        noteFailure(outcomes.isEmpty() ? std::nullopt : outcomes.last().error);
         const RunEffects effects = effectsOfRun(dialect, sql, outcomes, before);
         tellAbout(effects);
         TransactionAnswer answer;

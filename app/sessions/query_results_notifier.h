@@ -22,6 +22,7 @@ struct QueryRequest
     bool keepInHistory = true;
     bool explains = false; // the text is one of explainSql()
     bool isUnasked = false; // nothing of the user's session may change by it
+    const QObject *asker = nullptr; // for withdraw()
 };
 
 // Changes of single rows, and under which rules of their editor tab.
@@ -71,8 +72,8 @@ public:
     // The failure of the last COMMIT or ROLLBACK of the toolbar, until something else runs.
     QString endingFailure() const { return m_endingFailure; }
 
-    // Runs the text when all before it have ended. Never throws: failures are in the state, which
-    // is empty where there is nothing to explain.
+    // Runs the text when all before it have ended well; else nothing of it is sent. Never throws:
+    // failures are in the state, which is empty where there is nothing to explain.
     QCoro::Task<QueryResultState> execute(QueryRequest request);
     // Writes all rows or none, in the editor's session and in its turn. Never throws either.
     QCoro::Task<RowsOutcome> changeRows(RowWrite write);
@@ -82,7 +83,9 @@ public:
     QCoro::Task<TransactionAnswer> commit();
     QCoro::Task<TransactionAnswer> rollback();
     // Ends the running statement on the server. What really happened is in the run's state.
-    Q_INVOKABLE void cancel();
+    void cancel();
+    // Ends what has waited for its turn since the asker's first text that does. False: it has none.
+    bool withdraw(const QObject *asker);
 
 Q_SIGNALS:
     void runningChanged();
@@ -96,12 +99,22 @@ Q_SIGNALS:
 private:
     class Turn;
 
+    // Somebody who counts on what runs before.
+    struct Waiting
+    {
+        QPointer<const QObject> asker;
+        QString refusal; // why nothing may be sent
+    };
+
     QCoro::Task<void> waitForTurn();
+    QCoro::Task<QString> waitForSuccess(const QObject *asker); // comes to the refusal
+    void refuseWaiting(qsizetype first, const QString &whatHappened);
+    QCoro::Task<QueryResultState> notSent(QueryRequest request, QString refusal);
     QCoro::Task<void> connectIfNeeded();
     QCoro::Task<QList<StatementOutcome>> connectAndRun(QueryRequest request);
     QCoro::Task<RowsOutcome> connectAndWrite(RowWrite write);
     QCoro::Task<QList<StatementOutcome>> run(QueryRequest request);
-    void noteLostLink(const std::optional<EngineError> &error);
+    void noteFailure(const std::optional<EngineError> &error);
     QCoro::Task<TransactionAnswer> endTransaction(QString name, const char *statement);
     void tellAbout(const RunEffects &effects);
     void record(const QueryResultState &state);
@@ -110,6 +123,7 @@ private:
     SettingsNotifier &m_settings;
     QueryHistoryNotifier &m_history;
     CancelToken m_cancel;
+    QList<std::shared_ptr<Waiting>> m_waiting; // in the order in which they came
     bool m_running = false;
     bool m_runningInDialog = false;
     bool m_schemaChangeWaits = false; // for the end of the transaction that made it

@@ -389,6 +389,69 @@ private Q_SLOTS:
         QCOMPARE(editor.tab(2)->result().count(), 1);
     }
 
+    // "Copy the old rows, then delete them" must not become the second half alone.
+    void sendsNothingBehindARunThatFailed()
+    {
+        PostgresServer &server = PostgresServer::instance();
+        const ConnectionSettings profile = makeProfile("PostgreSQL");
+        server.query("CREATE TABLE visit AS SELECT 1 AS id", profile.database);
+        QueryEditorState &editor = *m_workspace.editors.editorOf(m_workspace.open(profile));
+        const QString sleep = "SELECT pg_sleep(600)";
+        const auto isCutOff = [&] {
+            const QString cut = "SELECT pg_terminate_backend(pid) FROM pg_stat_activity "
+                                "WHERE wait_event = 'PgSleep' AND datname = current_database()";
+            return server.query(cut, profile.database).trimmed() == "t";
+        };
+        const struct
+        {
+            QString before;
+            std::function<void()> end;
+            QString how;
+        } cases[] = {
+            {"SELECT 1 / 0", [] {}, "failed"},
+            {sleep, [&] { editor.results()->cancel(); }, "was cancelled"},
+            {sleep, [&] { QVERIFY(QTest::qWaitFor(isCutOff)); }, "lost its connection"},
+        };
+        editor.newTab();
+        for (const auto &[before, end, how] : cases) {
+            QTRY_VERIFY(!editor.results()->isRunning());
+            editor.selectTab(0);
+            editor.currentTab()->document()->replaceText(before);
+            editor.runActiveTab();
+            editor.selectTab(1);
+            editor.currentTab()->document()->replaceText("DELETE FROM visit");
+            editor.runActiveTab();
+            end();
+            QTRY_COMPARE(editor.currentTab()->result().errorText(),
+                         "Nothing was sent: the statement before it " + how + ".");
+            QVERIFY(!editor.currentTab()->result().wasSent());
+            QCOMPARE(editor.currentTab()->document()->text(), "DELETE FROM visit");
+        }
+        QCOMPARE(run(editor, "DELETE FROM visit").count(), 1);
+    }
+
+    void cancelEndsTheShownTextThatWaitsFirst()
+    {
+        const ConnectionSettings profile = makeProfile("PostgreSQL");
+        QueryEditorState &editor = *m_workspace.editors.editorOf(m_workspace.open(profile));
+        run(editor, "CREATE TABLE visit AS SELECT 1 AS id");
+        ViewWindow window(m_ui);
+        m_workspace.giveTo(window.view.engine());
+        window.show("Korvel.Sessions", "WorkspaceHostScreen");
+        for (const char *text : {"SELECT pg_sleep(600)", "DELETE FROM visit", "DROP TABLE visit"})
+            editor.updateActiveTab(QString::fromLatin1(text), {});
+        editor.selectTab(2);
+        for (const bool isHeld : {false, true})
+            QTest::simulateEvent(&window.view, true, Qt::Key_Escape, {}, {}, isHeld);
+        QTRY_COMPARE(editor.currentTab()->result().errorText(), "The statement was cancelled.");
+        QVERIFY(editor.results()->isRunning() && !editor.results()->isCancelling());
+        QTRY_VERIFY(editor.tab(3)->result().errorText().endsWith("before it was cancelled."));
+        window.key(Qt::Key_Escape);
+        QTRY_VERIFY(!editor.results()->isRunning());
+        QVERIFY(editor.tab(1)->result().failed());
+        QCOMPARE(run(editor, "SELECT id FROM visit").count(), 1);
+    }
+
     void aHeldKeyAndADoubleClickRunOnce()
     {
         DatabaseSession *session = m_workspace.open(m_workspace.sqliteProfile("held"));
