@@ -465,9 +465,9 @@ void EffectReader::readChanged()
         step();
     if (!mayBeAlias || !m_hasMore) // else it may stand for a table that is named there
         m_effect.objects = {*table};
-    // UPDATE a JOIN b SET b.c = 1
+    // UPDATE a JOIN b SET b.c = 1, DELETE x FROM a x
     while (isMySqlType(m_dialect) && m_hasMore && !isAtOneOf({"SET", "USING", "WHERE"})) {
-        const bool isBeforeTable = isAtMark(',') || isAt("JOIN");
+        const bool isBeforeTable = isAtMark(',') || isAtOneOf({"FROM", "JOIN"});
         if (isAtMark('('))
             skipParentheses();
         else

@@ -41,7 +41,8 @@ bool ScriptTrail::altersNew(const StatementEffect &effect) const
 
 bool ScriptTrail::fillsOld(const StatementEffect &effect) const
 {
-    return effect.kind == StatementEffect::Fills
+    const bool mayBringBack = effect.copiesRows && m_emptied.contains(QString()); // who knows what
+    return effect.kind == StatementEffect::Fills && !mayBringBack
         && std::ranges::any_of(effect.objects, [this](const NamedObject &object) {
                return !isNew(object) && !m_objects.isTemporary(object)
                    && !m_emptied.contains(m_objects.keyOf(object));

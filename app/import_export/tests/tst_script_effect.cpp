@@ -78,7 +78,7 @@ void TestScriptEffect::tellsWhatAStatementDoes_data()
     row(EngineId::MySql, "REPLACE INTO a VALUES (1)", "changes a");
     row(EngineId::MySql, "DROP DATABASE IF EXISTS a", "drops a");
     row(EngineId::MySql, "INSERT INTO a VALUES (1) ON DUPLICATE KEY UPDATE b = 2", "changes a");
-    row(EngineId::MySql, "DELETE x FROM a x", "changes");
+    row(EngineId::MySql, "DELETE x FROM a x LEFT JOIN b ON c = d", "changes a b");
     row(EngineId::MySql, "DELETE FROM a, b USING a JOIN b ON c = d", "changes a b");
     row(EngineId::MySql, "UPDATE a x JOIN (SELECT 1) y, b z SET z.c = 1", "changes a b");
     row(EngineId::MySql, "SET @a = b(1), c = CONCAT(2)", "changes");
