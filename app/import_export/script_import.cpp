@@ -609,7 +609,11 @@ QByteArray ScriptImportRun::intoTable(QByteArrayView statement) const
     sql.append(statement.first(table.start));
     sql.append(qualifyName(dialect(), m_import.schema, m_import.table).toUtf8());
     // The columns may have another order here than in the table that the script makes.
-    if (table.hasValues && !m_look.columns.isEmpty() && !rest.trimmed().startsWith('('))
+    const qsizetype count = m_look.columns.size();
+    const bool isWhole = table.hasValues && count > 0 && !rest.trimmed().startsWith('(')
+        && placeOfValue(dialect(), statement, {}, count - 1) >= 0
+        && placeOfValue(dialect(), statement, {}, count) < 0;
+    if (isWhole)
         sql.append(" (" + m_look.columns.join(", "_L1).toUtf8() + ") ");
     sql.append(rest);
     return sql;

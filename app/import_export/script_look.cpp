@@ -404,6 +404,8 @@ void ScriptReading::take(const SqlPiece &piece)
         noteEffect(effect, line, piece.start + piece.length);
         if (effect.kind == StatementEffect::Makes && effect.objects.value(0).type == "TABLE")
             m_columns[m_objects.keyOf(effect.objects.first())] = columnsOf(m_reading, statement);
+        else if (effect.copiesRows && !effect.objects.isEmpty()) // it renames something
+            m_columns.remove(m_objects.keyOf(effect.objects.first()));
         m_look.switchesChecks |= switchesChecks(statement);
     }
     m_reading = behind(m_dialect, m_reading, statement);

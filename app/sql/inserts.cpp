@@ -243,10 +243,14 @@ qsizetype placeOfValue(const Dialect &dialect, QByteArrayView insert, const QStr
     if (hasList)
         return -1;
     // Rows may be shorter than their table.
-    for (qsizetype at = 0; code.next() && !code.isMark(')');) {
-        at += code.isMark(',');
+    int depth = 0;
+    for (qsizetype at = 0; code.next();) {
+        depth += int(code.isMark('(')) - int(code.isMark(')'));
+        at += depth == 1 && code.isMark(',');
         if (at == place)
             return place;
+        if (depth == 0)
+            break;
     }
     return -1;
 }

@@ -33,8 +33,8 @@ struct FilledTable
 // Of INSERT, REPLACE and COPY ... FROM, told by their heads alone; none for anything else.
 std::optional<FilledTable> filledTable(const Dialect &dialect, QByteArrayView statement);
 
-// Where each row of an INSERT of literals has its value for a column, which has this place in its
-// table; -1: nowhere.
+// Where each row of an INSERT has its value for a column, which has this place in its table; -1:
+// nowhere.
 qsizetype placeOfValue(const Dialect &dialect, QByteArrayView insert, const QString &column,
                        qsizetype place);
 

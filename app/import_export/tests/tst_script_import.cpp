@@ -732,8 +732,9 @@ void TestScriptImport::fillsATableByTheNamesOfItsColumns()
         server.look("CREATE TABLE t (a INTEGER, b INTEGER)");
         const Target target{.schema = QString(engine) == "postgresql" ? "public" : "",
                             .table = "t"};
-        QCOMPARE(import(*server.connect(), write(start + "INSERT INTO t VALUES (2, 1);"), target),
-                 "[sql_file_executed_success]");
+        QCOMPARE(
+            import(*server.connect(), write(start + "INSERT INTO t VALUES (abs(-2), 1);"), target),
+            "[sql_file_executed_success]");
         QCOMPARE(server.look("SELECT a, b FROM t"), "1\t2\n");
     }
 }
