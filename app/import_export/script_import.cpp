@@ -489,10 +489,17 @@ bool ScriptImportRun::isMeantElsewhere(const Statement &statement)
     if (m_refusedDatabases.isEmpty())
         return false;
     const StatementEffect effect = effectOf(dialect(), statement.text);
-    if (!effect.place.isEmpty())
-        m_isAstray = m_refusedDatabases.contains(effect.place);
+    const bool isCommand = statement.text.startsWith('\\');
+    const ClientCommand command = isCommand ? clientCommand(statement.text) : ClientCommand();
+    const QString place = command.kind == ClientCommand::Connect ? command.name
+        : isPostgresFamilyType(dialect())                        ? QString() // a schema
+                                                                 : effect.place;
+    if (!place.isEmpty())
+        m_isAstray = m_refusedDatabases.contains(place);
     if (!m_isAstray || extractCreatedDatabaseName(dialect(), statement.text))
         return false;
+    if (isCommand)
+        return true;
     m_trail.noteFailure(effect);
     ++m_tally.leftOut;
     return true;
@@ -755,9 +762,8 @@ void ScriptImportRun::runPlain(const Statement &statement)
             m_session.run({.bytes = statement.text}, sink);
     } catch (const EngineError &error) {
         m_notes.endStatement();
-        // A script that changes more may go on in an old database only to bring others back, or
-        // where nothing is.
-        const bool mayGoOn = m_look.onlyAdds || m_trail.owesDatabases()
+        // A script that changes more may go on in an old database only where nothing is.
+        const bool mayGoOn = m_look.onlyAdds
             || (created && !m_import.catalog->readsWhereItStands() && isEmpty({*created}));
         if (!created || !mayGoOn || !m_import.rules->isDatabaseThere(m_session, *created, error)) {
             const bool isUndone = m_import.rules->isUndoneWithTransaction(info)
@@ -767,10 +773,6 @@ void ScriptImportRun::runPlain(const Statement &statement)
             // What follows is meant for that database.
             if (m_tally.isStopped() || (!created && info.verb != "USE"_L1))
                 return;
-            if (!isMySqlType(dialect)) {
-                m_tally.stop = ScriptTally::Error;
-                return;
-            }
             m_isAstray = true;
             m_refusedDatabases.append(created.value_or(effect.place));
             m_notes.log(u"Left out: whatever is for %1."_s.arg(m_refusedDatabases.last()));

@@ -58,12 +58,6 @@ QSet<QString> ScriptTrail::keysOf(const StatementEffect &effect) const
     return keys.isEmpty() ? QSet{QString()} : keys;
 }
 
-bool ScriptTrail::owesDatabases() const
-{
-    return std::ranges::any_of(m_owed,
-                               [](const QString &key) { return key.startsWith("DATABASE"_L1); });
-}
-
 void ScriptTrail::noteRun(const StatementEffect &effect, qint64 end)
 {
     for (const NamedObject &object : effect.objects) {

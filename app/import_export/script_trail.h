@@ -24,7 +24,6 @@ public:
     // Whether rows may lie in a temporary table alone, which would not outlast the run, or the
     // script has yet to make anew what it has dropped, or a view for which it has made a stand-in.
     bool mustGoOn() const { return !m_emptied.isEmpty() || !m_owed.isEmpty(); }
-    bool owesDatabases() const;
 
     void noteRun(const StatementEffect &effect, qint64 end);
     void noteFilled(const QString &written);

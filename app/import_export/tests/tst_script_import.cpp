@@ -434,7 +434,7 @@ void TestScriptImport::bringsDroppedDatabasesBack()
                                       + "\nCREATE TABLE t (a int);\nINSERT INTO t VALUES (7);"),
                                 target);
     const QString log = logOf(target);
-    QVERIFY2(told == "1 of 6 statements failed. Left out behind errors: 1.",
+    QVERIFY2(told == "2 of 6 statements failed. Left out behind errors: 1.",
              qPrintable(told + "\n" + log));
     QCOMPARE(server.look("SELECT a FROM t", dropped).trimmed(), "7");
     QCOMPARE(server.look("SELECT a FROM t").trimmed(), "5");
