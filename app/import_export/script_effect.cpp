@@ -409,15 +409,23 @@ void EffectReader::readActions()
 {
     bool isFirst = true; // word of an action
     bool altersColumn = false;
+    bool modifiesColumn = false; // by more than the counter that dumps give it so
+    const auto endAction = [&] {
+        if (modifiesColumn)
+            m_effect.kind = StatementEffect::Changes;
+    };
     while (m_hasMore) {
         if (isFirst) {
+            endAction();
             altersColumn = isAt("ALTER");
+            modifiesColumn = isAt("MODIFY");
             if (isAtOneOf({"CHANGE", "COALESCE", "CONVERT", "DETACH", "DISCARD", "DROP", "EXCHANGE",
-                           "MERGE", "MODIFY", "MOVE", "REMOVE", "RENAME", "REORGANIZE", "SPLIT",
-                           "SWITCH", "TRUNCATE"}))
+                           "MERGE", "MOVE", "REMOVE", "RENAME", "REORGANIZE", "SPLIT", "SWITCH",
+                           "TRUNCATE"}))
                 m_effect.kind = StatementEffect::Changes;
             m_effect.copiesRows |= isAtOneOf({"ATTACH", "EXCHANGE", "INHERIT", "RENAME", "SWITCH"});
         }
+        modifiesColumn &= !isAt("AUTO_INCREMENT");
         isFirst = m_depth == 0 && isAtMark(',');
         if (altersColumn && (isAt("TYPE") || isSqlServerType(m_dialect)))
             m_effect.kind = StatementEffect::Changes;
@@ -438,6 +446,7 @@ void EffectReader::readActions()
             step();
         }
     }
+    endAction();
 }
 
 // DELETE FROM t, UPDATE t, MERGE INTO t, TRUNCATE TABLE a, b
@@ -467,7 +476,7 @@ void EffectReader::readChanged()
         m_effect.objects = {*table};
     // UPDATE a JOIN b SET b.c = 1, DELETE x FROM a x
     while (isMySqlType(m_dialect) && m_hasMore && !isAtOneOf({"SET", "USING", "WHERE"})) {
-        const bool isBeforeTable = isAtMark(',') || isAtOneOf({"FROM", "JOIN"});
+        const bool isBeforeTable = isAtMark(',') || isAtOneOf({"FROM", "JOIN", "STRAIGHT_JOIN"});
         if (isAtMark('('))
             skipParentheses();
         else
@@ -486,6 +495,8 @@ void EffectReader::readWith()
         const std::string verb(m_code.keyword());
         const bool writes = (changesRows(verb) || verb == "INSERT")
             && !isOneOf(before, {"DO", "FOR", "KEY", "ON"});
+        if (before == "DO" && verb == "UPDATE")
+            m_effect.kind = StatementEffect::Changes;
         before = verb;
         step();
         if (!writes)

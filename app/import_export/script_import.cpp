@@ -496,7 +496,9 @@ bool ScriptImportRun::isMeantElsewhere(const Statement &statement)
                                                                  : effect.place;
     if (!place.isEmpty())
         m_isAstray = m_refusedDatabases.contains(place);
-    if (!m_isAstray || extractCreatedDatabaseName(dialect(), statement.text))
+    const NamedObject object = effect.objects.value(0);
+    const bool isForNext = object.type == "DATABASE" && !m_refusedDatabases.contains(object.name);
+    if (!m_isAstray || isForNext || extractCreatedDatabaseName(dialect(), statement.text))
         return false;
     if (isCommand)
         return true;

@@ -28,7 +28,7 @@ TransferEnd ScriptTally::end() const
             parts.append(undone);
         break;
     case Danger:
-        parts.append(failures(failed + refused + leftOut));
+        parts.append(failures(failed + refused));
         parts.append(u"Stopped before line %1, which changes what was there before the "
                      "import."_s.arg(line));
         if (transactionLine > 0)

@@ -79,6 +79,12 @@ void TestScriptEffect::tellsWhatAStatementDoes_data()
     row(EngineId::MySql, "DROP DATABASE IF EXISTS a", "drops a");
     row(EngineId::MySql, "INSERT INTO a VALUES (1) ON DUPLICATE KEY UPDATE b = 2", "changes a");
     row(EngineId::MySql, "DELETE x FROM a x LEFT JOIN b ON c = d", "changes a b");
+    row(EngineId::MySql, "ALTER TABLE a MODIFY b int AUTO_INCREMENT, AUTO_INCREMENT = 5",
+        "extends a");
+    row(EngineId::MySql, "ALTER TABLE a MODIFY b int, AUTO_INCREMENT = 5", "changes a");
+    row(EngineId::Sqlite,
+        "WITH c AS (SELECT 1) INSERT INTO a SELECT * FROM c ON CONFLICT DO UPDATE SET b = 1",
+        "changes a, copies");
     row(EngineId::MySql, "DELETE FROM a, b USING a JOIN b ON c = d", "changes a b");
     row(EngineId::MySql, "UPDATE a x JOIN (SELECT 1) y, b z SET z.c = 1", "changes a b");
     row(EngineId::MySql, "SET @a = b(1), c = CONCAT(2)", "changes");

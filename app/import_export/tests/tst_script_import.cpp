@@ -388,13 +388,16 @@ void TestScriptImport::goesWhereADumpLeads()
     const QString unwanted = mariaDb.anotherDatabase();
     mariaDb.look("CREATE TABLE t (a INT); INSERT INTO t VALUES (8)", unwanted);
     const QByteArray refused = unwanted.toUtf8();
+    const QByteArray next = mariaDb.database().toUtf8();
     QCOMPARE(import(*mariaDb.connect(),
                     write("USE gone;\nINSERT INTO t VALUES (6);\nCREATE DATABASE IF NOT EXISTS "
                           + refused + " COLLATE gone;\nUSE " + refused
-                          + ";\nDROP TABLE t;\nCREATE TABLE t (a TEXT COLLATE gone);\nUSE "
-                          + mariaDb.database().toUtf8() + ";\nINSERT INTO t VALUES (7);")),
-             "2 of 4 statements failed. Left out behind errors: 4.");
-    QCOMPARE(mariaDb.look("SELECT a FROM t").simplified(), "5 7");
+                          + ";\nDROP TABLE t;\nCREATE TABLE t (a TEXT COLLATE gone);\n"
+                            "DROP DATABASE IF EXISTS "
+                          + next + ";\nCREATE DATABASE " + next + ";\nUSE " + next
+                          + ";\nCREATE TABLE t (a INT);\nINSERT INTO t VALUES (7);")),
+             "2 of 7 statements failed. Left out behind errors: 4.");
+    QCOMPARE(mariaDb.look("SELECT a FROM t").simplified(), "7");
     QCOMPARE(mariaDb.look("SELECT a FROM t", unwanted).trimmed(), "8");
 
     // A schema of the user's choice takes what names none.
