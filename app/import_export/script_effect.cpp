@@ -66,8 +66,8 @@ static bool leavesRows(const Dialect &dialect, std::string_view verb, QByteArray
     }
     if (isPostgresFamilyType(dialect) && verb == "DO") {
         return !hasWord(statement,
-                        {"alter", "call", "delete", "drop", "execute", "insert", "merge", "perform",
-                         "select", "truncate", "update"});
+                        {"alter", "call", "delete", "drop", "execute", "merge", "perform", "select",
+                         "truncate", "update"});
     }
     CodeReader<char> code(dialect, unitsOf(statement));
     return isOneOf(verb, {"SELECT", "DO"}) && code.next() && code.next()
@@ -638,8 +638,16 @@ void EffectReader::readBody()
             continue;
         const QByteArrayView rest = body.sliced(code.start());
         const qsizetype end = rest.indexOf(';');
-        for (const NamedObject &object :
-             effectOf(m_dialect, end < 0 ? rest : rest.first(end)).objects) {
+        const StatementEffect inner = effectOf(m_dialect, end < 0 ? rest : rest.first(end));
+        const bool onlyFills = inner.kind == StatementEffect::Fills
+            && (m_effect.kind == StatementEffect::Nothing
+                || m_effect.kind == StatementEffect::Fills);
+        if (onlyFills) {
+            m_effect.kind = StatementEffect::Fills;
+            m_effect.objects += inner.objects;
+            continue;
+        }
+        for (const NamedObject &object : inner.objects) {
             if (!object.schema.isEmpty())
                 m_effect.others.append(object);
         }

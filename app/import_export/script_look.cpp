@@ -470,7 +470,6 @@ void ScriptReading::noteFilled(QByteArrayView statement, const FilledTable &fill
         = effect.objects.isEmpty() ? QString() : m_objects.keyOf(effect.objects.first());
     if (m_look.filledTables.isEmpty())
         m_look.columns = m_columns.value(key);
-    m_look.fillsOldTables |= !isOwn(effect);
     m_tables.insert(name);
     if (!m_filled.contains(key)) // whichever way the name is written
         m_look.filledTables.append(QString::fromUtf8(name));
@@ -492,6 +491,7 @@ void ScriptReading::noteEffect(const StatementEffect &effect, qint64 line, qint6
         || (effect.kind == StatementEffect::Drops && effect.objects.value(0).type == "TABLE"
             && isOwn(effect));
     m_look.choosesPlace |= !effect.place.isEmpty();
+    m_look.fillsOldTables |= effect.kind == StatementEffect::Fills && !isOwn(effect);
     m_hasKeys |= effect.makesKey;
     m_hasTriggers |= effect.bringsTriggers;
     for (const NamedObject &object : effect.objects) {

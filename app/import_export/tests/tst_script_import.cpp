@@ -492,6 +492,8 @@ void TestScriptImport::staysInItsSchema_data()
     row("a block", "DO $$ BEGIN DELETE FROM orders; END $$;", "1 of 1 statement failed.");
     row("a block that adds", "DO $$ BEGIN INSERT INTO orders VALUES (6); END $$;",
         "1 of 1 statement failed.");
+    row("a block that adds to its own",
+        "DO $$ BEGIN INSERT INTO parent VALUES (length(nice()::text)); END $$;", success);
     row("a block that names another schema", "DO $$ BEGIN DELETE FROM public.orders; END $$;",
         "refused: Line 1 names schema public, and this import is for schema sales alone. Change "
         "the name there, or import the script into the database.");
