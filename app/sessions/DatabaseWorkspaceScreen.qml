@@ -33,20 +33,13 @@ FocusScope {
     property bool showResults: true
     property real resultsShare: 0.35
 
-    // A run that ends behind another session or a dialog must not take the focus from there.
+    // A run that ends behind another session must not take the focus from there.
     property bool textWaits: false
     onVisibleChanged: if (textWaits) goOnInText()
-    Connections {
-        target: DialogService
-        function onCoverChanged() {
-            if (root.textWaits)
-                root.goOnInText();
-        }
-    }
 
     function goOnInText() {
-        textWaits = !visible || DialogService.isCovered();
-        if (!textWaits && workArea.item)
+        textWaits = !visible;
+        if (visible && workArea.item)
             workArea.item.goOn();
     }
 

@@ -19,6 +19,7 @@ FocusScope {
 
     focus: true
     onIsFocusLostChanged: soon.start()
+    Window.onActiveFocusItemChanged: DialogService.keepFocusOnTop()
     Component.onCompleted: {
         PageStack.setHost(pages);
         DialogService.setHost(root);

@@ -10,7 +10,9 @@ using namespace Qt::StringLiterals;
 
 DialogService::DialogService(QObject *parent)
     : QObject(parent)
-{ }
+{
+    connect(this, &DialogService::coverChanged, this, &DialogService::giveFocusBeneath);
+}
 
 static QString roleName(DialogAction::Role role)
 {
@@ -107,14 +109,52 @@ bool DialogService::isDimmed()
 
 bool DialogService::hasPopupWith(const char *property)
 {
-    const QQuickItem *overlay = hasWindow() ? overlayOf(*m_host->window()) : nullptr;
-    if (!overlay)
-        return false;
-    connect(overlay, &QQuickItem::visibleChildrenChanged, this, &DialogService::coverChanged,
-            Qt::ConnectionType(Qt::QueuedConnection | Qt::UniqueConnection));
-    return std::ranges::any_of(overlay->childItems(), [property](const QQuickItem *item) {
-        return item->isVisible() && item->parent() && item->parent()->property(property).toBool();
-    });
+    const QQuickItem *popups = overlay();
+    return popups && std::ranges::any_of(popups->childItems(), [property](const QQuickItem *item) {
+               return item->isVisible() && item->parent()
+                   && item->parent()->property(property).toBool();
+           });
+}
+
+QQuickItem *DialogService::overlay()
+{
+    QQuickItem *popups = hasWindow() ? overlayOf(*m_host->window()) : nullptr;
+    if (popups)
+        connect(popups, &QQuickItem::visibleChildrenChanged, this, &DialogService::coverChanged,
+                Qt::ConnectionType(Qt::QueuedConnection | Qt::UniqueConnection));
+    return popups;
+}
+
+static bool letsNobodyPast(const QQuickItem *popup)
+{
+    const QObject *type = popup ? popup->parent() : nullptr;
+    return type && type->property("opened").toBool() && type->property("modal").toBool();
+}
+
+void DialogService::keepFocusOnTop()
+{
+    const QQuickItem *popups = overlay();
+    QQuickItem *const focused = popups ? m_host->window()->activeFocusItem() : nullptr;
+    if (!focused)
+        return;
+    if (popups->isAncestorOf(focused)) {
+        m_top = focused;
+        while (m_top->parentItem() != popups)
+            m_top = m_top->parentItem();
+        m_topHadRing = focused->property("visualFocus").toBool();
+    } else if (letsNobodyPast(m_top) && m_host->isAncestorOf(focused)) {
+        m_wantsFocus = focused;
+        m_top->forceActiveFocus(m_topHadRing ? Qt::TabFocusReason : Qt::PopupFocusReason);
+    }
+}
+
+void DialogService::giveFocusBeneath()
+{
+    if (!m_wantsFocus || letsNobodyPast(m_top))
+        return;
+    QQuickItem *const item = std::exchange(m_wantsFocus, nullptr);
+    if (item->isVisible())
+        item->forceActiveFocus(Qt::OtherFocusReason);
 }
 
 void DialogService::show(const QUrl &file, const QVariantMap &properties, const QJSValue &answered)

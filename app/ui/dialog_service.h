@@ -91,6 +91,10 @@ public:
 
     // The item that dialogs lie in; the root of the window gives it.
     Q_INVOKABLE void setHost(QQuickItem *host) { m_host = host; }
+    // Each time the focus has moved, also from the root of the window. What ends beneath a dialog
+    // or a menu takes the focus for what it leaves, and would get the key that is meant as an
+    // answer: it has to wait for it.
+    Q_INVOKABLE void keepFocusOnTop();
 
 Q_SIGNALS:
     // Also when one that is open is missed: something may lie above it.
@@ -100,6 +104,11 @@ Q_SIGNALS:
 
 private:
     bool hasPopupWith(const char *property);
+    QQuickItem *overlay();
+    void giveFocusBeneath();
 
     QPointer<QQuickItem> m_host;
+    QPointer<QQuickItem> m_top; // the popup that had the focus last
+    bool m_topHadRing = false;
+    QPointer<QQuickItem> m_wantsFocus; // beneath it
 };

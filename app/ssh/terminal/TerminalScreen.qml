@@ -1,5 +1,4 @@
 import QtQuick
-import QtQuick.Templates as T
 import Korvel.Ssh
 import Korvel.Ui
 
@@ -13,15 +12,6 @@ FocusScope {
     readonly property bool failed: session.state === TerminalSession.Failed
     readonly property bool lost: session.state === TerminalSession.Lost
 
-    // A dialog keeps the keyboard.
-    function takeFocus() {
-        for (let above = Window.activeFocusItem; above; above = above.parent) {
-            if (above === T.Overlay.overlay)
-                return;
-        }
-        view.forceActiveFocus();
-    }
-
     focus: true
 
     Connections {
@@ -29,7 +19,7 @@ FocusScope {
         enabled: root.visible
         function onStateChanged() {
             if (root.session.state === TerminalSession.Connected)
-                root.takeFocus();
+                view.forceActiveFocus();
         }
     }
 

@@ -134,11 +134,7 @@ private Q_SLOTS:
         page.write("import QtQuick\nimport Korvel.Ui\n"
                    "AppPage { Item { Component.onCompleted: forceActiveFocus() } }");
         page.close();
-        QQmlComponent component(m_view->engine());
-        component.setData("import Korvel.Ui\nAppButton { text: 'Open' }", {});
-        const std::unique_ptr<QObject> object(
-            component.createWithInitialProperties({{"parent", QVariant::fromValue(m_base)}}));
-        auto *const button = qobject_cast<QQuickItem *>(object.get());
+        const std::unique_ptr<QQuickItem> button = makeButton();
         button->forceActiveFocus(Qt::TabFocusReason);
         startFlow("Showing failed",
                   keep(m_holders.pages.push(QUrl::fromLocalFile(page.fileName()))));
@@ -154,13 +150,7 @@ private Q_SLOTS:
         std::optional<QVariant> isSure;
         startFlow("Asking failed",
                   keepIn(&isSure, m_holders.dialogs.confirm("Sure?", "It is gone then.", "Yes")));
-        const auto isOpen = [this] {
-            const QQuickItem *item = m_view->activeFocusItem();
-            while (item && !(item->parent() && item->parent()->property("opened").toBool()))
-                item = item->parentItem();
-            return item != nullptr;
-        };
-        QTRY_VERIFY(isOpen());
+        QTRY_VERIFY(isInQuestion());
         startFlow("Showing failed",
                   keep(m_holders.pages.push(moduleFile(u"Ui", u"AppPage"), {{"title", "Page"}})));
         QTest::keyClick(m_view.get(), Qt::Key_Return);
@@ -169,6 +159,19 @@ private Q_SLOTS:
         QTRY_VERIFY(m_view->activeFocusItem() && m_view->activeFocusItem() != m_base);
         QTest::keyClick(m_view.get(), Qt::Key_Escape);
         QTRY_VERIFY(m_answer);
+    }
+
+    void leavesTheKeyboardToAQuestionAboveARunThatEnds()
+    {
+        const std::unique_ptr<QQuickItem> button = makeButton();
+        startFlow("Asking failed",
+                  keep(m_holders.dialogs.confirm("Sure?", "It is gone then.", "Yes")));
+        QTRY_VERIFY(isInQuestion());
+        button->forceActiveFocus();
+        QVERIFY(m_view->activeFocusItem()->property("visualFocus").toBool());
+        QTest::keyClick(m_view.get(), Qt::Key_Return);
+        QTRY_COMPARE(m_answer, QVariant(true));
+        QTRY_VERIFY(button->hasActiveFocus());
     }
 
     // As the sign-in does, which ends below the page that it has opened.
@@ -320,6 +323,22 @@ private:
     template <typename Value> QCoro::Task<void> keep(QCoro::Task<Value> task)
     {
         return keepIn(&m_answer, std::move(task));
+    }
+
+    std::unique_ptr<QQuickItem> makeButton()
+    {
+        QQmlComponent component(m_view->engine());
+        component.setData("import Korvel.Ui\nAppButton { text: 'Open' }", {});
+        return std::unique_ptr<QQuickItem>(qobject_cast<QQuickItem *>(
+            component.createWithInitialProperties({{"parent", QVariant::fromValue(m_base)}})));
+    }
+
+    bool isInQuestion() const
+    {
+        const QQuickItem *item = m_view->activeFocusItem();
+        while (item && !(item->parent() && item->parent()->property("opened").toBool()))
+            item = item->parentItem();
+        return item != nullptr;
     }
 
     void pressWhenOpen(int key)
