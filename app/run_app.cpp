@@ -4,6 +4,7 @@
 #include "shell/app_context.h"
 #include "shell/data_in_use.h"
 #include "shell/start_up.h"
+#include "ui/held_keys.h"
 
 #include <QQmlEngine>
 #include <QQuickView>
@@ -17,6 +18,7 @@ static QCoro::Task<void> call(std::function<void()> function)
 void runApp(QQuickView &window, std::unique_ptr<PlatformServices> services,
             std::function<void()> closing)
 {
+    new HeldKeys(&window);
     // Bindings read the holders until the last view is gone: they go after the engine.
     auto context = std::make_shared<AppContext>(std::move(services));
     QObject::connect(window.engine(), &QObject::destroyed,

@@ -1,0 +1,57 @@
+#include "ui/held_keys.h"
+
+#include <QShortcut>
+#include <QSignalSpy>
+#include <QTest>
+
+struct KeyWindow : QWindow
+{
+    void keyPressEvent(QKeyEvent *event) override { repeats.append(event->isAutoRepeat()); }
+
+    // As the platform does it: a shortcut that takes the key leaves no press of it.
+    void press(Qt::Key key, Qt::KeyboardModifiers modifiers, ulong pressed, ulong released)
+    {
+        if (!qt_sendShortcutOverrideEvent(this, pressed, key, modifiers))
+            send(QEvent::KeyPress, key, modifiers, pressed);
+        send(QEvent::KeyRelease, key, modifiers, released);
+    }
+    void send(QEvent::Type type, Qt::Key key, Qt::KeyboardModifiers modifiers, ulong time)
+    {
+        QKeyEvent event(type, key, modifiers);
+        event.setTimestamp(time);
+        QCoreApplication::sendEvent(this, &event);
+    }
+
+    QList<bool> repeats; // of each press
+};
+
+class TestHeldKeys : public QObject
+{
+    Q_OBJECT
+
+private Q_SLOTS:
+    void tellsRepeatsFromPresses()
+    {
+        const HeldKeys heldKeys(nullptr);
+        KeyWindow window;
+        QShortcut shortcut(QKeySequence("Ctrl+W"), &window);
+        shortcut.setAutoRepeat(false);
+        const QSignalSpy runs(&shortcut, &QShortcut::activated);
+        window.show();
+        QVERIFY(QTest::qWaitForWindowActive(&window));
+
+        // Held with two repeats, none of them marked, and soon pressed once more.
+        const std::pair<ulong, ulong> presses[]{
+            {1000, 1500}, {1500, 1540}, {1540, 1590}, {1620, 1700}};
+        for (const auto &[pressed, released] : presses)
+            window.press(Qt::Key_A, Qt::NoModifier, pressed, released);
+        QCOMPARE(window.repeats, QList({false, true, true, false}));
+        for (const auto &[pressed, released] : presses)
+            window.press(Qt::Key_W, Qt::ControlModifier, pressed, released);
+        QCOMPARE(runs.count(), 2);
+        QCOMPARE(window.repeats.size(), 4);
+    }
+};
+
+QTEST_MAIN(TestHeldKeys)
+#include "tst_held_keys.moc"
