@@ -2,6 +2,8 @@
 
 #include "ui/fonts.h"
 
+#include <QCoreApplication>
+
 using namespace Qt::StringLiterals;
 
 #ifdef KORVEL_VIEWS_FROM_SOURCE
@@ -27,6 +29,7 @@ UiHolders::UiHolders(PreferencesStore &preferences, FileDialogs *fileDialogs,
     , palette(settings, nullptr)
     , translator(settings, nullptr)
     , snackBar(nullptr)
+    , doublePresses(nullptr)
     , dialogs(nullptr)
     , unsavedForms(dialogs)
     , pages(nullptr)
@@ -54,10 +57,12 @@ QCoro::Task<bool> UiHolders::confirm(QString titleKey, QString textKey, QString 
 void UiHolders::giveTo(QJSEngine *engine)
 {
     loadFonts();
+    qApp->installEventFilter(&doublePresses);
     setEngineObject(engine, &settings);
     setEngineObject(engine, &palette);
     setEngineObject(engine, &translator);
     setEngineObject(engine, &snackBar);
+    setEngineObject(engine, &doublePresses);
     setEngineObject(engine, &dialogs);
     setEngineObject(engine, &unsavedForms);
     setEngineObject(engine, &pages);

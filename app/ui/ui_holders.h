@@ -3,6 +3,7 @@
 #include "ui/app_palette.h"
 #include "ui/closing_steps.h"
 #include "ui/dialog_service.h"
+#include "ui/double_presses.h"
 #include "ui/external_links.h"
 #include "ui/file_picker.h"
 #include "ui/guided_tours.h"
@@ -31,6 +32,7 @@ struct UiHolders
     AppPalette palette;
     Translator translator;
     SnackBar snackBar;
+    DoublePresses doublePresses;
     DialogService dialogs;
     UnsavedForms unsavedForms;
     PageStack pages;

@@ -196,7 +196,7 @@ void TestTransferWalk::importRows(ProgramProcess &program, const Place &place)
     QVERIFY(program.shows("Import failed: line 4*Nothing was imported."));
     QCOMPARE(place.witness("SELECT count(*) FROM item"), "2500");
     write("rows.csv", "id,price\n6001,7\n6002,8\n6003,9\n");
-    program.press({"Return"});
+    program.press({"End", "Return"}); // no second press of a double one
     QVERIFY(program.shows("Imported 3 rows successfully."));
     QCOMPARE(place.witness("SELECT sum(price) FROM item WHERE id > 6000"), "24");
     program.press({"Escape"});

@@ -8,7 +8,6 @@
 #include <QGuiApplication>
 #include <QProcess>
 #include <QSignalSpy>
-#include <QStyleHints>
 #include <QTest>
 
 // Runs SQL in editor tabs against real servers; a second client tells what is really stored.
@@ -476,9 +475,7 @@ private Q_SLOTS:
         QCOMPARE(runs.count(), 2);
         QCOMPARE(editor.currentTab()->document()->text(), "INSERT INTO t\nVALUES (1)");
 
-        QStyleHints *const hints = QGuiApplication::styleHints();
-        const int interval = hints->mouseDoubleClickInterval();
-        hints->setMouseDoubleClickInterval(60000);
+        window.setPressingTwice(true);
         for (int i = 0; i < 2; ++i) {
             window.click("Execute");
             QTRY_VERIFY(!editor.results()->isRunning());
@@ -488,7 +485,7 @@ private Q_SLOTS:
         for (int i = 0; i < 2; ++i) // the neighbour has moved beneath the mouse
             window.click("Close");
         QTRY_COMPARE(editor.count(), 2);
-        hints->setMouseDoubleClickInterval(interval);
+        window.setPressingTwice(false);
         QCOMPARE(runs.count(), 3);
         QCOMPARE(run(editor, "SELECT a FROM t").count(), 3);
     }

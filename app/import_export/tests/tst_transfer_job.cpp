@@ -3,7 +3,6 @@
 #include "testing/servers/relay.h"
 #include "ui/module_file.h"
 
-#include <QStyleHints>
 #include <QTemporaryDir>
 
 // Imports and exports from the tree's menus, in the program's own pages.
@@ -114,17 +113,20 @@ void TestTransferJob::fillsATableWholeOrNotAtAll()
     QCOMPARE(m_tree.stored("SELECT COUNT(*) FROM item"), "0");
 
     write("d.csv", "price\n1\n2\n3\n");
-    QStyleHints *const hints = QGuiApplication::styleHints();
-    const int interval = hints->mouseDoubleClickInterval();
-    hints->setMouseDoubleClickInterval(60000);
-    for (int i = 0; i < 2; ++i) { // of a double click
-        m_window.click("Import");
-        QTRY_COMPARE(m_workspace.ui.snackBar.text(), "Imported 3 rows successfully.");
+    m_window.setPressingTwice(true);
+    const auto isRunning = [session] { // jobOf() would end that of the page
+        return std::ranges::any_of(session->findChildren<TransferJob *>(), &TransferJob::isRunning);
+    };
+    for (const bool byKey : {false, true}) {
+        const auto press = [&] { byKey ? m_window.key(Qt::Key_Return) : m_window.click("Import"); };
+        press();
+        QTRY_VERIFY(!isRunning());
+        press(); // of a double one
+        QVERIFY(!isRunning());
     }
-    hints->setMouseDoubleClickInterval(interval);
-    const auto jobs = session->findChildren<TransferJob *>(); // jobOf() would end that of the page
-    QVERIFY(std::ranges::none_of(jobs, &TransferJob::isRunning));
-    QTRY_COMPARE(m_workspace.editors.editorOf(session)->currentTab()->result().count(), 3);
+    m_window.setPressingTwice(false);
+    QCOMPARE(m_tree.stored("SELECT COUNT(*) FROM item"), "6");
+    QTRY_COMPARE(m_workspace.editors.editorOf(session)->currentTab()->result().count(), 6);
     QVERIFY(m_window.press("Close"));
     QTRY_VERIFY(!m_window.shown("Import Data"));
 
@@ -133,10 +135,10 @@ void TestTransferJob::fillsATableWholeOrNotAtAll()
     const QString output = m_folder.filePath("e.csv");
     m_window.type(output);
     m_window.key(Qt::Key_Return);
-    QTRY_COMPARE(m_workspace.ui.snackBar.text(), "Exported 3 rows to " + output);
+    QTRY_COMPARE(m_workspace.ui.snackBar.text(), "Exported 6 rows to " + output);
     QFile file(output);
     QVERIFY(file.open(QFile::ReadOnly));
-    QCOMPARE(file.readAll(), "price,note\n1,\n2,\n3,\n");
+    QCOMPARE(file.readAll(), "price,note\n1,\n2,\n3,\n1,\n2,\n3,\n");
     QVERIFY(m_window.press("Close"));
 }
 

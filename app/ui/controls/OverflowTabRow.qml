@@ -30,7 +30,7 @@ Item {
     // Asked by the cross of a tab: the second click of a double one would close the neighbour that
     // has come beneath the mouse.
     function mayClose(): bool {
-        return !DoubleClicks.isSecond(root);
+        return !DoublePresses.isSecond(root);
     }
 
     function show(tab: Item) {

@@ -67,7 +67,7 @@ T.Control {
                 root.forceActiveFocus(Qt.MouseFocusReason);
         }
         onClicked: {
-            if (!root.ignoresSecondClick || !DoubleClicks.isSecond(root))
+            if (!root.ignoresSecondClick || !DoublePresses.isSecond(root))
                 root.press();
         }
     }

@@ -40,6 +40,12 @@ AppPage {
     }
     function previewText(): string { return preview.text(); }
 
+    // By Return or its button. A short run is over before the second press of a double one comes.
+    function pressConfirm() {
+        if (!DoublePresses.isSecond(root))
+            confirm();
+    }
+
     // For a rest that is left to do: it is no edit of the user's.
     function showStatement(text: string) {
         shownStatement = text;
@@ -103,7 +109,7 @@ AppPage {
                     return;
                 event.accepted = true;
                 if (!event.isAutoRepeat)
-                    root.confirm();
+                    root.pressConfirm();
             }
 
             Column {
@@ -235,8 +241,7 @@ AppPage {
                 kind: AppButton.Filled
                 busy: root.busy
                 enabled: root.canConfirm && !root.busy
-                ignoresSecondClick: true
-                onClicked: root.confirm()
+                onClicked: root.pressConfirm()
             }
         }
     }

@@ -1,7 +1,9 @@
+#include "ui/double_presses.h"
 #include "ui/held_keys.h"
 
 #include <QShortcut>
 #include <QSignalSpy>
+#include <QStyleHints>
 #include <QTest>
 
 struct KeyWindow : QWindow
@@ -25,12 +27,13 @@ struct KeyWindow : QWindow
     QList<bool> repeats; // of each press
 };
 
-class TestHeldKeys : public QObject
+// What a press of a key is, by the time that the display gives it.
+class TestPresses : public QObject
 {
     Q_OBJECT
 
 private Q_SLOTS:
-    void tellsRepeatsFromPresses()
+    void tellsTheRepeatsOfAHeldKey()
     {
         const HeldKeys heldKeys(nullptr);
         KeyWindow window;
@@ -51,7 +54,25 @@ private Q_SLOTS:
         QCOMPARE(runs.count(), 2);
         QCOMPARE(window.repeats.size(), 4);
     }
+
+    void tellsTheSecondPressOfADoubleOne()
+    {
+        DoublePresses presses(nullptr);
+        qApp->installEventFilter(&presses);
+        KeyWindow window;
+        const QQuickItem form;
+        const ulong interval = QGuiApplication::styleHints()->mouseDoubleClickInterval();
+        const auto isSecond = [&](Qt::Key key, ulong time) {
+            window.send(QEvent::KeyPress, key, {}, time);
+            return presses.isSecond(&form);
+        };
+        window.send(QEvent::KeyPress, Qt::Key_Return, {}, 1000); // in a dialog, which it closes
+        QVERIFY(isSecond(Qt::Key_Return, 1000 + interval - 1));
+        QVERIFY(!isSecond(Qt::Key_Return, 1000 + 2 * interval));
+        window.send(QEvent::KeyPress, Qt::Key_A, {}, 1001 + 2 * interval);
+        QVERIFY(!isSecond(Qt::Key_Return, 1002 + 2 * interval));
+    }
 };
 
-QTEST_MAIN(TestHeldKeys)
-#include "tst_held_keys.moc"
+QTEST_MAIN(TestPresses)
+#include "tst_presses.moc"
