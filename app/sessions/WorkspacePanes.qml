@@ -93,6 +93,7 @@ FocusScope {
         height: root.height - root.resultsHeight - (root.split ? handle.height : 0)
         visible: root.showEditor
         focus: true
+        Keys.onPressed: event => root.typeInText(event) // behind a click on a button above it
         Component.onCompleted: setSource(PageRegistry.file("workspace.editor"),
             {session: root.session, databases: Qt.binding(() => root.databases.names),
              inUse: Qt.binding(() => root.activeFocus)})

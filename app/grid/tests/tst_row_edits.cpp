@@ -853,6 +853,11 @@ private Q_SLOTS:
         // What is typed there is meant for the text.
         window.type("SELECT");
         QVERIFY(editor.currentTab()->document()->text().contains("SELECTSELECT"));
+        // So it is behind a click on what stands above the text: a space would press it again.
+        window.click("Auto Commit");
+        window.type("a b");
+        QVERIFY(editor.currentTab()->document()->text().contains("a bSELECT"));
+        QVERIFY(!editor.currentTab()->autoCommit());
         editor.executeAgain();
         press(Qt::Key_T, Qt::ControlModifier);
         QCOMPARE(editor.count(), 2);
