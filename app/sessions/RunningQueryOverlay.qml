@@ -20,8 +20,11 @@ FocusScope {
     Shortcut {
         enabled: root.visible
         sequence: "Escape"
-        autoRepeat: false // the next press may end another statement
-        onActivated: root.cancelWanted()
+        autoRepeat: false
+        onActivated: {
+            if (!DoublePresses.isSecond(root)) // it would end another statement
+                root.cancelWanted();
+        }
     }
 
     // Not by `visible`, which also goes with the page when another session is shown.
@@ -88,6 +91,7 @@ FocusScope {
                     anchors.horizontalCenter: parent.horizontalCenter
                     enabled: !root.results.cancelling
                     ignoresSecondClick: true
+                    focusPolicy: Qt.TabFocus // a click leaves the keyboard where it was
                     text: "Cancel"
                     iconName: "close"
                     onClicked: root.cancelWanted()

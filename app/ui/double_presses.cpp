@@ -19,10 +19,14 @@ bool DoublePresses::eventFilter(QObject *receiver, QEvent *event)
         return false;
     Press press{.type = event->type()};
     switch (press.type) {
+    case QEvent::ShortcutOverride: // all that comes of a press that a shortcut takes
     case QEvent::KeyPress: {
         const auto &keyPress = static_cast<QKeyEvent &>(*event);
         if (keyPress.isAutoRepeat())
             return false;
+        if (keyPress.key() == m_now.key && keyPress.timestamp() == m_now.time)
+            return false; // the same press
+        press.type = QEvent::KeyPress;
         press.key = keyPress.key();
         break;
     }

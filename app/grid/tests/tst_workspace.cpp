@@ -437,8 +437,12 @@ private Q_SLOTS:
         ViewWindow window(m_ui);
         m_workspace.giveTo(window.view.engine());
         window.show("Korvel.Sessions", "WorkspaceHostScreen");
-        for (const char *text : {"SELECT pg_sleep(600)", "DELETE FROM visit", "DROP TABLE visit"})
+        for (const char *text :
+             {"SELECT pg_sleep(600)", "DELETE FROM visit", "DROP TABLE visit", "DROP TABLE visits"})
             editor.updateActiveTab(QString::fromLatin1(text), {});
+        QTRY_VERIFY(window.shown("Cancel"));
+        window.click("Cancel");
+        window.key(Qt::Key_Space); // meant for the text
         editor.selectTab(2);
         for (const bool isHeld : {false, true})
             QTest::simulateEvent(&window.view, true, Qt::Key_Escape, {}, {}, isHeld);

@@ -71,6 +71,16 @@ private Q_SLOTS:
         QVERIFY(!isSecond(Qt::Key_Return, 1000 + 2 * interval));
         window.send(QEvent::KeyPress, Qt::Key_A, {}, 1001 + 2 * interval);
         QVERIFY(!isSecond(Qt::Key_Return, 1002 + 2 * interval));
+
+        QShortcut shortcut(QKeySequence("Escape"), &window);
+        QList<bool> seconds;
+        connect(&shortcut, &QShortcut::activated, &window,
+                [&] { seconds.append(presses.isSecond(&form)); });
+        window.show();
+        QVERIFY(QTest::qWaitForWindowActive(&window));
+        for (const ulong time : {10'000ul, 10'100ul, 20'000ul})
+            window.press(Qt::Key_Escape, {}, time, time + 10);
+        QCOMPARE(seconds, QList({false, true, false}));
     }
 };
 
