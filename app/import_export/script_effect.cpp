@@ -401,6 +401,8 @@ void EffectReader::readAltered()
     m_effect.objects = {*object};
     if (isAtMark('('))
         skipParentheses();
+    if (isAt("OWNER")) // TO somebody
+        m_effect.kind = StatementEffect::Nothing;
     readActions();
 }
 
@@ -423,7 +425,8 @@ void EffectReader::readActions()
                            "MERGE", "MOVE", "REMOVE", "RENAME", "REORGANIZE", "SPLIT", "SWITCH",
                            "TRUNCATE"}))
                 m_effect.kind = StatementEffect::Changes;
-            m_effect.copiesRows |= isAtOneOf({"ATTACH", "EXCHANGE", "INHERIT", "RENAME", "SWITCH"});
+            m_effect.copiesRows |= m_effect.objects.first().type != "INDEX"
+                && isAtOneOf({"ATTACH", "EXCHANGE", "INHERIT", "RENAME", "SWITCH"});
         }
         modifiesColumn &= !isAt("AUTO_INCREMENT");
         isFirst = m_depth == 0 && isAtMark(',');

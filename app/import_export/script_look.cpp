@@ -486,7 +486,8 @@ void ScriptReading::noteEffect(const StatementEffect &effect, qint64 line, qint6
     // Without keys a DELETE would leave its own rows without a parent, where the client refuses it.
     m_look.onlyAdds &= effect.kind == StatementEffect::Nothing
         || effect.kind == StatementEffect::Makes || effect.kind == StatementEffect::Fills
-        || (effect.kind == StatementEffect::Extends && effect.objects.isEmpty())
+        || (effect.kind == StatementEffect::Extends
+            && (effect.objects.isEmpty() || effect.objects.first().type == "INDEX"))
         || (effect.kind == StatementEffect::Extends && isOwn(effect))
         || (effect.kind == StatementEffect::Drops && effect.objects.value(0).type == "TABLE"
             && isOwn(effect));

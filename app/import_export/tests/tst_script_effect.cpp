@@ -40,6 +40,8 @@ void TestScriptEffect::tellsWhatAStatementDoes_data()
         row(engine, "/* x */ delete from a where b in (select c from d)", "changes a");
         row(engine, "WITH d AS (SELECT 1) DELETE FROM a", "changes a, copies");
     }
+    row(postgres, "ALTER TABLE a OWNER TO b", "nothing a");
+    row(postgres, "ALTER INDEX a ATTACH PARTITION b", "extends a; b");
     row(postgres, "DROP TABLE a, s.\"B\" CASCADE", "drops a s.B, cascades");
     row(postgres, "DROP FUNCTION f(int, text), g()", "drops f g");
     row(postgres, "DROP TYPE t CASCADE", "drops t, cascades, more");

@@ -361,7 +361,10 @@ void TestScriptImport::goesWhereADumpLeads()
     const QString name = "it's \"" + server.database();
     const QString quoted = '"' + QString(name).replace('"', "\"\"") + '"';
     server.look("CREATE DATABASE " + quoted);
-    server.look("CREATE TABLE t (a int); INSERT INTO t VALUES (5)", name);
+    server.look("CREATE TABLE t (a int PRIMARY KEY) PARTITION BY LIST (a); "
+                "CREATE TABLE t5 PARTITION OF t FOR VALUES IN (5); INSERT INTO t VALUES (5); "
+                "CREATE VIEW v AS SELECT a FROM t",
+                name);
     const QByteArray dump = dumpOf(server, name, {"-C"});
     server.look("DROP DATABASE " + quoted);
     const auto adapter = server.connect();
@@ -371,7 +374,7 @@ void TestScriptImport::goesWhereADumpLeads()
     QCOMPARE(server.look("SELECT a FROM t", name).trimmed(), "5");
     QCOMPARE(server.look("SELECT to_regclass('t') IS NULL").trimmed(), "t");
     // An administrator has made the database, and the server refuses to.
-    server.look("DROP TABLE t", name);
+    server.look("DROP TABLE t CASCADE", name);
     QCOMPARE(import(*adapter, write(QByteArray(dump).replace(" LOCALE = '", " LOCALE = 'no"))),
              "[sql_file_executed_success]");
     QCOMPARE(server.look("SELECT a FROM t", name).trimmed(), "5");
