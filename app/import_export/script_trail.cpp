@@ -13,9 +13,11 @@ bool ScriptTrail::changesOld(const StatementEffect &effect, qint64 end) const
             return true; // it would go with the session
         if (object.schema == "pg_catalog"_L1)
             return true; // settings of the server
-        const bool mayHoldOld
-            = m_copiesRows && (object.type == "TABLE" || object.type == "DATABASE");
-        return !mayHoldOld && (isNew(object) || m_look.isMadeAnew(m_objects.keyOf(object), end));
+        const bool holdsRows = object.type == "TABLE" || object.type == "DATABASE";
+        if (m_copiesRows && holdsRows)
+            return false;
+        return isNew(object)
+            || (!(m_lacksCopy && holdsRows) && m_look.isMadeAnew(m_objects.keyOf(object), end));
     };
     return effect.dropsMore || effect.objects.isEmpty()
         || !std::ranges::all_of(effect.objects, isSafe);
@@ -104,7 +106,7 @@ void ScriptTrail::noteFailure(const StatementEffect &effect)
     if (effect.kind == StatementEffect::Makes)
         m_owed -= keysOf(effect); // nothing more can be expected
     const bool isUnknown = effect.kind == StatementEffect::Changes && effect.objects.isEmpty();
-    m_copiesRows |= effect.copiesRows || isUnknown;
+    m_lacksCopy |= effect.copiesRows || isUnknown;
 }
 
 bool isNotThere(const Dialect &dialect, const EngineError &error)

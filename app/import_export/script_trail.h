@@ -47,7 +47,8 @@ private:
     ScriptObjects m_objects;
     std::optional<QString> m_newPlace; // whose tables all came by the script
     bool m_isBroken = false;
-    bool m_copiesRows = false; // so old ones may lie anywhere, and some may lack their copy
+    bool m_copiesRows = false; // so old ones may lie anywhere
+    bool m_lacksCopy = false; // of old rows, since the statement that was to make it has failed
     bool m_hasTemporary = false;
     QSet<QString> m_emptied; // since then, and not filled again; by ScriptObjects
     QSet<QString> m_owed; // likewise

@@ -139,10 +139,11 @@ void TestScriptImport::tellsWhatHappened_data()
             "",
             "[sql_file_executed_success]The script itself rolled back its changes since line 2.");
         row("an error where nothing was there before", engine,
-            "CREATE TABLE IF NOT EXISTS a (a INT PRIMARY KEY);\nDELETE FROM a;\n"
+            "Enter password:\n;DROP TABLE IF EXISTS t;\nCREATE TABLE IF NOT EXISTS a (a INT "
+            "PRIMARY KEY);\nDELETE FROM a;\n"
             "INSERT INTO a VALUES (1), (1);\nCREATE TABLE IF NOT EXISTS t (a INT PRIMARY KEY);\n"
             "DELETE FROM t;\nINSERT INTO t VALUES (1), (2);",
-            "1 2", "1 of 6 statements failed.");
+            "1 2", "2 of 8 statements failed.");
     }
     // Long lists arrive in parts, and still as one statement.
     QByteArray list;
